@@ -61,6 +61,18 @@ void copy_code(const DSRCodedEntryValue& code, char* value, char* scheme, char* 
   copy_text(code.getCodeMeaning(), meaning);
 }
 
+// Whether an item has this code already, as far as callers see it. Then it has to stay: they don't
+// see where it comes from, of which version, say.
+bool is_same(const DSRCodedEntryValue* code, const char* value, const char* scheme,
+             const char* meaning) {
+  const auto is_seen_as = [](const OFString& stored, const char* text) {
+    return beginning(stored, kBufferSize - 1) == given(text);
+  };
+  return code && !code->isEmpty() && is_seen_as(code->getCodeValue(), value) &&
+         is_seen_as(code->getCodingSchemeDesignator(), scheme) &&
+         is_seen_as(code->getCodeMeaning(), meaning);
+}
+
 // References are only checked for presence: they may lead to kinds of objects that DCMTK does not
 // know, and real UIDs break the rules for UIDs.
 template <class Reference>
@@ -72,6 +84,12 @@ void copy_reference(const DSRCompositeReferenceValue& reference, char* sop_class
                     char* sop_instance_uid) {
   copy_text(reference.getSOPClassUID(), sop_class_uid);
   copy_text(reference.getSOPInstanceUID(), sop_instance_uid);
+}
+
+// Whatever else their references tell.
+bool is_same_object(const DSRCompositeReferenceValue& one,
+                    const DSRCompositeReferenceValue& other) {
+  return !one.isEmpty() && one == other;
 }
 
 bool set_state(DSRImageReferenceValue& image, const char* sop_class_uid,
@@ -203,7 +221,10 @@ bool TZRContentItem_setConceptName(TZRContentItem* item, const char* code_value,
   const DSRCodedEntryValue name = code(code_value, coding_scheme, code_meaning);
   // What can't be a code is empty by now, and would only take away the name that is there.
   const bool is_lost = name.isEmpty() && !(given(code_value) + given(code_meaning)).empty();
-  return !is_lost && set(item, &Item::setConceptName, name);
+  return ask(item, false, [&](Item& named) {
+    return is_same(named.getConceptNamePtr(), code_value, coding_scheme, code_meaning) ||
+           (!is_lost && named.setConceptName(name).good());
+  });
 }
 
 bool TZRContentItem_getObservationDateTime(TZRContentItem* item, char* date_time) {
@@ -249,7 +270,10 @@ bool TZRContentItem_getCodeValue(TZRContentItem* item, char* code_value, char* c
 
 bool TZRContentItem_setCodeValue(TZRContentItem* item, const char* code_value,
                                  const char* coding_scheme, const char* code_meaning) {
-  return set(item, &Item::setCodeValue, code(code_value, coding_scheme, code_meaning));
+  return ask(item, false, [&](Item& changed) {
+    return is_same(changed.getCodeValuePtr(), code_value, coding_scheme, code_meaning) ||
+           changed.setCodeValue(code(code_value, coding_scheme, code_meaning)).good();
+  });
 }
 
 bool TZRContentItem_getNumericValue(TZRContentItem* item, char* number, char* unit_code,
@@ -262,8 +286,19 @@ bool TZRContentItem_getNumericValue(TZRContentItem* item, char* number, char* un
 
 bool TZRContentItem_setNumericValue(TZRContentItem* item, const char* number, const char* unit_code,
                                     const char* unit_scheme, const char* unit_meaning) {
-  const DSRNumericMeasurementValue value(given(number), code(unit_code, unit_scheme, unit_meaning));
-  return set(item, &Item::setNumericValue, value);
+  return ask(item, false, [&](Item& changed) {
+    const DSRNumericMeasurementValue* const now = changed.getNumericValuePtr();
+    if (!now) return false;
+    const DSRCodedEntryValue& unit = now->getMeasurementUnit();
+    const bool has_unit = is_same(&unit, unit_code, unit_scheme, unit_meaning);
+    // Some tell why they have no number.
+    if (now->isComplete() && now->getNumericValue() == given(number) &&
+        (has_unit || given(number).empty()))
+      return true;
+    const DSRNumericMeasurementValue value(
+        given(number), has_unit ? unit : code(unit_code, unit_scheme, unit_meaning));
+    return changed.setNumericValue(value).good();
+  });
 }
 
 bool TZRContentItem_getCompositeReferenceValue(TZRContentItem* item, char* sop_class_uid,
@@ -289,9 +324,12 @@ bool TZRContentItem_getWaveformReferenceValue(TZRContentItem* item, char* sop_cl
 
 bool TZRContentItem_setWaveformReferenceValue(TZRContentItem* item, const char* sop_class_uid,
                                               const char* sop_instance_uid) {
-  return set(item, &Item::setWaveformReference,
-             reference<DSRWaveformReferenceValue>(sop_class_uid, sop_instance_uid),
-             Check::Presence);
+  const auto waveform = reference<DSRWaveformReferenceValue>(sop_class_uid, sop_instance_uid);
+  return ask(item, false, [&](Item& changed) {
+    const DSRWaveformReferenceValue* const now = changed.getWaveformReferencePtr();
+    return (now && is_same_object(*now, waveform)) ||  // whose channels stay
+           changed.setWaveformReference(waveform, OFFalse).good();
+  });
 }
 
 bool TZRContentItem_getImageReferenceValue(TZRContentItem* item, char* sop_class_uid,
@@ -341,7 +379,14 @@ bool TZRContentItem_setImagePSFrameReferenceValue(TZRContentItem* item, const ch
   auto image = reference<DSRImageReferenceValue>(sop_class_uid, sop_instance_uid);
   set_state(image, ps_sop_class_uid, ps_sop_instance_uid);
   add_frames(image, frames, count);
-  return set(item, &Item::setImageReference, image, Check::Presence);
+  return ask(item, false, [&](Item& changed) {
+    DSRImageReferenceValue* const now = changed.getImageReferencePtr();
+    if (now && is_same_object(*now, image)) {
+      if (image.getFrameList().isEmpty()) image.getSegmentList() = now->getSegmentList();
+      if (*now == image) return true;  // whose icon stays
+    }
+    return changed.setImageReference(image, OFFalse).good();
+  });
 }
 
 bool TZRContentItem_setPSReferenceValue(TZRContentItem* item, const char* ps_sop_class_uid,

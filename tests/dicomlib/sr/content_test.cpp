@@ -126,6 +126,59 @@ TEST_F(Content, KeepsValuesThroughTheObject) {
   EXPECT_EQ(b.text(0) + "," + b.text(1), "1.2.3,1.3");
 }
 
+// Other makers tell more of values than callers see.
+TEST_F(Content, StaysWholeWhenItIsSavedAsItWasRead) {
+  const auto name_and_value = [&] {
+    const auto next = [&] {
+      TSRDocumentTree_iterate(tree);
+      TZRContentItem* item = TSRDocumentTree_getCurrentContentItem(tree);
+      EXPECT_TRUE(TZRContentItem_setConceptName(item, "T.1", "99TEST", "Finding"));
+      return item;
+    };
+    TSRDocumentTree_goToRoot(tree);
+    EXPECT_TRUE(TZRContentItem_setNumericValue(next(), "1.5", "mm", "UCUM", "millimetre"));
+    EXPECT_TRUE(TZRContentItem_setCodeValue(next(), "L", "99TEST", "left"));
+    EXPECT_TRUE(TZRContentItem_setImageReferenceValue(next(), "1.2", "1.3"));
+    EXPECT_TRUE(TZRContentItem_setWaveformReferenceValue(next(), "1.2", "1.4"));
+    EXPECT_TRUE(TSRDocument_write(report.get(), object.get()));
+  };
+  for (const int32_t type :
+       {QUENNIC_CONTENT_NUM, QUENNIC_CONTENT_CODE, QUENNIC_CONTENT_IMAGE, QUENNIC_CONTENT_WAVEFORM})
+    add_item(tree, type, "New");
+  name_and_value();
+
+  const auto value = [&](uint32_t item, uint16_t group, uint16_t element) {
+    DcmItem* found = DCMGetDICOMTagSQ(DCMGetDICOMDataset(object.get()), 0x0040, 0xA730, item);
+    return DCMGetDICOMTagSQ(found, group, element, 0);
+  };
+  DcmItem* number = value(0, 0x0040, 0xA300);
+  DCMSetDICOMTagStr(number, 0x0040, 0xA161, "1.5000001");                                 // exactly
+  DCMSetDICOMTagStr(DCMGetDICOMTagSQ(number, 0x0040, 0x08EA, 0), 0x0008, 0x0103, "1.4");  // version
+  DCMSetDICOMTagStr(value(1, 0x0040, 0xA043), 0x0008, 0x0103, "2");
+  DCMSetDICOMTagStr(value(1, 0x0040, 0xA168), 0x0008, 0x0103, "3");
+  DCMSetDICOMTagStr(value(2, 0x0008, 0x1199), 0x0062, 0x000B, "7");     // segment
+  DCMSetDICOMTagStr(value(3, 0x0008, 0x1199), 0x0040, 0xA0B0, "1\\2");  // channel
+
+  const station::TempFolder folder;
+  const std::string path = folder / "dump";
+  const auto dump = [&] {
+    EXPECT_TRUE(DCMDumpDDOMem(object.get(), path.c_str()));
+    return station::ReadWholeFile(path);
+  };
+  const std::string before = dump();
+  report = open(object);
+  tree = TSRDocument_getDocumentTree(report.get());
+  name_and_value();
+  EXPECT_EQ(dump(), before);
+
+  TSRDocumentTree_goToRoot(tree);
+  TSRDocumentTree_iterate(tree);
+  TZRContentItem_setNumericValue(TSRDocumentTree_getCurrentContentItem(tree), "2", "mm", "UCUM",
+                                 "millimetre");
+  EXPECT_TRUE(TSRDocument_write(report.get(), object.get()));
+  EXPECT_FALSE(DCMTagItemPresent(value(0, 0x0040, 0xA300), 0x0040, 0xA161)) << "another number";
+}
+
 TEST_F(Content, IsReadElsewhereWhateverUsersType) {
   const station::TempFolder folder;
   const std::string path = (folder / "report").string();
