@@ -12,13 +12,17 @@ std::unique_lock<std::mutex> lockItemNumbers() {
   return std::unique_lock(mutex);
 }
 
-std::vector<DcmItem*> content_of(DcmItem& item) {
+std::vector<DcmItem*> items_of(DcmItem& item, const DcmTagKey& sequence) {
   std::vector<DcmItem*> items;
-  DcmSequenceOfItems* content = nullptr;
-  item.findAndGetSequence(DCM_ContentSequence, content);
-  for (DcmObject* each = nullptr; content && (each = content->nextInContainer(each));)
+  DcmSequenceOfItems* found = nullptr;
+  item.findAndGetSequence(sequence, found);
+  for (DcmObject* each = nullptr; found && (each = found->nextInContainer(each));)
     items.push_back(static_cast<DcmItem*>(each));
   return items;
+}
+
+std::vector<DcmItem*> content_of(DcmItem& item) {
+  return items_of(item, DCM_ContentSequence);
 }
 
 std::string ContentTree::positionOf(size_t id) const {

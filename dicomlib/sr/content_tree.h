@@ -15,7 +15,8 @@ namespace quennic {
 // lock while you make items, or two items of a tree may get the same number.
 std::unique_lock<std::mutex> lockItemNumbers();
 
-// The items directly below one, as a dataset has them.
+std::vector<DcmItem*> items_of(DcmItem& item, const DcmTagKey& sequence);
+// The content items directly below one, as a dataset has them.
 std::vector<DcmItem*> content_of(DcmItem& item);
 
 class ContentTree;

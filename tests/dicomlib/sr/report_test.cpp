@@ -238,6 +238,8 @@ TEST(Report, KeepsWhatOtherMakersPutIntoItsItems) {
   DcmItem* dataset = DCMGetDICOMDataset(object.get());
   ReportOwner report = open(object);
   for (const char* name : {"First", "Second"}) add_text(report, name, "none");
+  TSRSOPInstanceReferenceList_addItem(
+      TSRDocument_getCurrentRequestedProcedureEvidence(report.get()), "1.1", "1.2", "1.3", "1.4");
   TSRDocument_write(report.get(), object.get());
   const auto item = [&](uint32_t i) { return DCMGetDICOMTagSQ(dataset, 0x0040, 0xA730, i); };
   const auto text_of = [](DcmItem* place, uint16_t group, uint16_t element) {
@@ -251,6 +253,12 @@ TEST(Report, KeepsWhatOtherMakersPutIntoItsItems) {
   DCMSetDICOMTagStr(DCMGetDICOMTagSQ(item(1), 0x0040, 0xA043, 0), 0x0008, 0x010C, "1.2.840.1");
 
   DCMSetDICOMTagStr(DCMNewDICOMTagSQ(dataset, 0x0040, 0xA372, true), 0x0008, 0x0100, "CHEST");
+  const auto evidence = [&] {
+    DcmItem* series =
+        DCMGetDICOMTagSQ(DCMGetDICOMTagSQ(dataset, 0x0040, 0xA375, 0), 0x0008, 0x1115, 0);
+    return DCMGetDICOMTagSQ(series, 0x0008, 0x1199, 0);
+  };
+  DCMSetDICOMTagStr(DCMNewDICOMTagSQ(evidence(), 0x0400, 0x0402, true), 0x0400, 0x0100, "1.5");
 
   report = open(object);
   TSRDocumentTree* tree = TSRDocument_getDocumentTree(report.get());
@@ -266,6 +274,8 @@ TEST(Report, KeepsWhatOtherMakersPutIntoItsItems) {
   EXPECT_EQ(text_of(item(1), 0x0029, 0x1001), "");
   EXPECT_EQ(text_of(DCMGetDICOMTagSQ(dataset, 0x0040, 0xA372, 0), 0x0008, 0x0100), "CHEST")
       << "what was done";
+  EXPECT_EQ(text_of(DCMGetDICOMTagSQ(evidence(), 0x0400, 0x0402, 0), 0x0400, 0x0100), "1.5")
+      << "how the image is signed";
 
   TSRDocumentTree_goToRoot(tree);
   TSRDocumentTree_goDown(tree);
