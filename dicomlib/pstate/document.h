@@ -112,6 +112,8 @@ class DcmPresentationState {
   OFCondition removeActivation(std::size_t layer, std::size_t index, bool curves);
 
  private:
+  // Of several layers with one name, as some makers write them, the first holds what refers to it.
+  bool isFirstOfItsName(std::size_t index) const;
   void putDefault(const DcmTagKey& tag, const std::string& text);
   void complete(bool replace_sop_instance_uid);
   OFCondition writePresentation(DcmItem& dataset);

@@ -7,12 +7,18 @@
 
 namespace quennic {
 
+bool DcmPresentationState::isFirstOfItsName(std::size_t index) const {
+  return layers.getGraphicLayerIndex(layers.getGraphicLayerName(index)) ==
+         static_cast<std::int32_t>(index);
+}
+
 OFCondition DcmPresentationState::setGraphicLayerName(std::size_t index, const char* name) {
   const char* old = layers.getGraphicLayerName(index);
   if (!old || !name) return EC_IllegalCall;
   const std::string old_name = old;
+  const bool holds_all = isFirstOfItsName(index);
   const OFCondition result = layers.setGraphicLayerName(index, name);
-  if (result.good()) {
+  if (result.good() && holds_all) {
     activations.replaceLayerName(old_name.c_str(), name);
     annotations.replaceLayerName(old_name.c_str(), name);
   }
@@ -22,8 +28,10 @@ OFCondition DcmPresentationState::setGraphicLayerName(std::size_t index, const c
 OFCondition DcmPresentationState::removeGraphicLayer(std::size_t index) {
   const char* name = layers.getGraphicLayerName(index);
   if (!name) return EC_IllegalCall;
-  activations.removeActivationsOfLayer(name);
-  annotations.removeAnnotationsOfLayer(name);
+  if (isFirstOfItsName(index)) {
+    activations.removeActivationsOfLayer(name);
+    annotations.removeAnnotationsOfLayer(name);
+  }
   return layers.removeGraphicLayer(index);
 }
 

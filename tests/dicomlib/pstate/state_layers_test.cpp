@@ -1,5 +1,6 @@
 // Layers of a state, and what follows when they change.
 
+#include "dicomlib/pstate/presentation_state.h"
 #include "tests/dicomlib/pstate/state_images.h"
 
 namespace quennic {
@@ -56,6 +57,20 @@ TEST(StateLayers, TakeWhatLiesOnThemAlong) {
   EXPECT_TRUE(TPresentationState_removeGraphicLayer(state, 0));
   EXPECT_TRUE(TPresentationState_addGraphicLayer(state, "C", nullptr));
   EXPECT_EQ(TPresentationState_getNumberOfTextObjects(state, 1), 0u);
+}
+
+TEST(StateLayers, OfOneNameLeaveWhatLiesOnTheFirstAlone) {
+  const ObjectOwner image = make_image("1.2.3.1");
+  TPresentationState state;
+  state.attachImage(dataset_of(image), 0);
+  state.layers.addGraphicLayer("A", nullptr);
+  for (int i = 0; i < 2; ++i) state.layers.append().setName("A");  // other makers' files have such
+  state.annotations.texts("A", state.image()).add(Applicability::AllImages);
+  EXPECT_TRUE(state.setGraphicLayerName(1, "B").good());
+  EXPECT_TRUE(state.removeGraphicLayer(2).good());
+  EXPECT_EQ(state.annotations.texts("A", state.image()).size(), 1u);
+  EXPECT_TRUE(state.removeGraphicLayer(0).good());
+  EXPECT_EQ(state.annotations.size(), 0u);
 }
 
 TEST(StateLayers, AreMadeForTheOverlaysOfANewState) {
