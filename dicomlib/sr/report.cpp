@@ -99,11 +99,9 @@ const char* text_of(DcmItem* item, const DcmTagKey& tag) {
 void read_references(DcmItem& dataset, const DcmTagKey& sequence, std::size_t flags,
                      DSRSOPInstanceReferenceList& list) {
   list.read(dataset, flags);
-  for (unsigned long i = 0; DcmItem* study = GetSequenceItem(&dataset, sequence, i); ++i)
-    for (unsigned long j = 0;
-         DcmItem* series = GetSequenceItem(study, DCM_ReferencedSeriesSequence, j); ++j)
-      for (unsigned long k = 0;
-           DcmItem* instance = GetSequenceItem(series, DCM_ReferencedSOPSequence, k); ++k)
+  for (DcmItem* study : items_of(dataset, sequence))
+    for (DcmItem* series : items_of(*study, DCM_ReferencedSeriesSequence))
+      for (DcmItem* instance : items_of(*series, DCM_ReferencedSOPSequence))
         list.addItem(text_of(study, DCM_StudyInstanceUID), text_of(series, DCM_SeriesInstanceUID),
                      text_of(instance, DCM_ReferencedSOPClassUID),
                      text_of(instance, DCM_ReferencedSOPInstanceUID), OFFalse);
