@@ -156,17 +156,24 @@ void ClearContent(TZRSRAttribute& report) {
 }
 
 void CopyContent(const TZRDicomSR& source, TZRDicomSR& target) {
-  constexpr DcmTagKey kItems{0x0040, 0xA730}, kName{0x0040, 0xA043};
+  constexpr DcmTagKey kItems{0x0040, 0xA730}, kName{0x0040, 0xA043}, kTemplate{0x0040, 0xA504};
+  constexpr DcmTagKey kContinuity{0x0040, 0xA050}, kObserved{0x0040, 0xA032};
   // Copied items are in the character set of the target, like all that is there.
   const auto copy = source.Clone();
   if (!copy->ConvertToUTF8CharacterSet() || !target.ConvertToUTF8CharacterSet()) {
     throw ESRException("The report has texts that can't be read");
   }
   TDicomInfo& dataset = target.DicomInfo();
-  for (const DcmTagKey& sequence : {kName, kItems}) {
-    dataset.ClearTagSQ(sequence);
+  for (const DcmTagKey& sequence : {kName, kTemplate, kItems}) {
+    dataset.RemoveTag(sequence);
     for (DcmItem* item : copy->DicomInfo().ListTagSQ(sequence)) {
       DCMCopyItem(item, dataset.AppendItem(sequence));
+    }
+  }
+  for (const DcmTagKey& text : {kContinuity, kObserved}) {
+    dataset.RemoveTag(text);
+    if (copy->DicomInfo().TagExists(text)) {
+      dataset.SetTagStr(text, copy->DicomInfo().GetTagStr(text));
     }
   }
   target.File()->SetModified();

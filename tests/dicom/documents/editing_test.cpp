@@ -56,6 +56,8 @@ TEST_F(ReportContent, GoesIntoAnotherReportWhole) {
   AddByReferenceRelationship(attribute, Root(), QUENNIC_RELATIONSHIP_CONTAINS, image);
   report->DicomInfo().SetTagStr({0x0008, 0x0005}, "ISO_IR 100");
   Add({.ValueType = QUENNIC_CONTENT_TEXT, .ConceptName = kLength, .Text = "Größe"});
+  report->DicomInfo().SetTagStr({0x0040, 0xA032}, "20240105");  // when all of it was observed
+  attribute.SyncFromDataset();
 
   const auto copy = MakeReport("1.2.3.9.2", QUENNIC_REPORT_COMPREHENSIVE);
   CopyContent(*report, *copy);
@@ -66,6 +68,7 @@ TEST_F(ReportContent, GoesIntoAnotherReportWhole) {
   EXPECT_EQ(content[2].Code, kMillimeter);
   EXPECT_EQ(content[3].Code, kMillimeter);
   EXPECT_EQ(content.back().Text, "Größe");
+  EXPECT_EQ(content[0].ObservationDateTime, "20240105");
   EXPECT_EQ(copy->SRAttribute.References(kEvidence), attribute.References(kEvidence));
 }
 
