@@ -309,6 +309,7 @@ void TZRDicomPS::SetAsNewInfo() {
   if (PSAttribute.PresentationLabel().empty()) PSAttribute.PresentationLabel = "UNNAMED";
   TakeCreationDateTime();
   PSAttribute.PresentationCreatorsName = "";  // the user who saves it
+  PSAttribute.RemoveTag({0x0070, 0x0086});    // the code of whoever made the state before
 }
 
 void TZRDicomPS::TakeCreationDateTime() {

@@ -34,7 +34,7 @@ bool IsRestored(const ::DcmElement& element) {
     case 0x0028:
       return true;
     case 0x0070:
-      return number < 0x0082 || number > 0x0084;
+      return number < 0x0082 || number > 0x0086;
     default:
       return element.getGTag() > 0x2000;
   }

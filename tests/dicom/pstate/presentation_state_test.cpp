@@ -353,6 +353,8 @@ TEST_F(PresentationStateTest, AStoredStateStaysAsItIs) {
     return stored;
   };
   state_.PresentationCreatorsName = "House^Gregory";
+  constexpr DcmTagKey kCreatorsCode{0x0070, 0x0086};
+  TDicomInfo(state_.File(), state_.AppendItem(kCreatorsCode)).SetTagStr({0x0008, 0x0100}, "H1");
   const std::string uid = object_->SeriesObjectAttribute.SOPInstanceUID();
   for (const Change& change : kChanges) {
     SCOPED_TRACE(change.name);
@@ -367,6 +369,7 @@ TEST_F(PresentationStateTest, AStoredStateStaysAsItIs) {
       EXPECT_NE(first, uid);
       EXPECT_TRUE(edited->IsNew() && edited->IsModified());
       EXPECT_EQ(edited->PSAttribute.PresentationCreatorsName(), "") << "whoever saves it";
+      EXPECT_FALSE(edited->PSAttribute.TagExists(kCreatorsCode));
       change.make(edited->PSAttribute);
       EXPECT_EQ(instance.SOPInstanceUID(), first) << "one new object for all edits";
 
