@@ -259,7 +259,10 @@ TEST_F(PresentationStateTest, CorrectionsOfTheRecordAreNoSteps) {
 TEST_F(PresentationStateTest, AStoredStateThatIsUndoneIsStillANewOne) {
   state_.PresentationCreatorsName = "House^Gregory";
   state_.PSCreationDate = "20010203";
+  constexpr DcmTagKey kSignatures{0xFFFA, 0xFFFA};
+  TDicomInfo(state_.File(), state_.AppendItem(kSignatures)).SetTagInt({0x0400, 0x0005}, 1);
   const auto stored = std::dynamic_pointer_cast<TZRDicomPS>(ReadDicomObject(object_->ToBytes()));
+  ASSERT_TRUE(stored->PSAttribute.TagExists(kSignatures));
   stored->NewOnModification = true;
   TZRPSAttribute& state = stored->PSAttribute;
   state.AttachImage(image_, 0);
@@ -274,6 +277,7 @@ TEST_F(PresentationStateTest, AStoredStateThatIsUndoneIsStillANewOne) {
   ASSERT_TRUE(state.GotoRevision(-1));
   EXPECT_EQ(state.PresentationCreatorsName(), "") << "whoever saves it";
   EXPECT_EQ(state.PSCreationDate(), created);
+  EXPECT_FALSE(state.TagExists(kSignatures)) << "they hold for the stored one";
 
   // Saved in between, it becomes another one once more, and the way forward stays.
   turn(90);
