@@ -60,6 +60,9 @@ struct ProviderDefinition {
   // Users may change the rows that have their name in the column called like `caller`, without any
   // right. The key has to include that column, since a caller may lie about what is stored.
   bool own_rows = false;
+  // The same for rows without such a column. It asks the database whose the row is that has the
+  // key.
+  std::function<bool(DbClient& db, const DataRow& row, const ProviderCaller& caller)> is_own = {};
 
   // The station's settings are among these rows, or name them. It goes by a change at once.
   bool concerns_settings = false;

@@ -129,10 +129,12 @@ TEST_F(ProviderListsTest, EachIsReadAndWrittenAndRefusesWhomItShould) {
     });
     if (!refused.empty()) only_read[list.name] = refused;
   }
-  EXPECT_THAT(open_to_users, ElementsAre("CurrentStatusNameProvider", "CurrentStatusValueProvider",
-                                         "Gen_ConfigDisplayIDProvider", "GetServiceIDProvider",
-                                         "GetServiceNameProvider", "GetStatusNameProvider",
-                                         "GetStatusValueProvider", "ShortcutExistsProvider"));
+  EXPECT_THAT(open_to_users,
+              ElementsAre("CurrentStatusNameProvider", "CurrentStatusValueProvider",
+                          "Gen_ConfigDisplayIDProvider", "Gen_HPDisplayIDProvider",
+                          "Gen_HPIDProvider", "Gen_HPSeriesIDProvider", "Gen_HPSeriesSetIDProvider",
+                          "GetServiceIDProvider", "GetServiceNameProvider", "GetStatusNameProvider",
+                          "GetStatusValueProvider", "ShortcutExistsProvider"));
   EXPECT_THAT(only_read,
               ElementsAre(Pair("LoginUserProvider", "Deletes are not allowed"),
                           Pair("OldConflictingPatientProvider", HasSubstr("can't be told apart")),

@@ -75,6 +75,21 @@ TEST_F(ServiceTest, SettingsOfListsTakeEffectAtOnce) {
   }
 }
 
+// The row that a data set is at, as a caller may say that it is stored.
+DataRow Claim(const TZRClientDataSet& rows, const std::string& column, const DbValue& value) {
+  std::vector<DbValue> values;
+  for (std::size_t i = 0; i < rows->Columns().size(); ++i) values.push_back((*rows)[i]);
+  values[rows->Index(column)] = value;
+  return {rows.Data().columns, values};
+}
+void Write(const ServiceConnection& user, const std::string& service, const std::string& list,
+           const RowSet& rows) {
+  TZRDataSnapConnection(user, service)
+      .Call("AS_ApplyUpdates", [&](IZRInternalDataSnapModule& providers) {
+        providers.DirectAS_ApplyUpdates(list, rows, -1);
+      });
+}
+
 TEST_F(ServiceTest, AFalseNameGivesUsersNoRowsOfOthers) {
   AddUser("smith");
   Execute("INSERT INTO CONFIGDISPLAY (USERNAME, ITEM) VALUES ('SYSTEM', 'Layout')");
@@ -82,23 +97,14 @@ TEST_F(ServiceTest, AFalseNameGivesUsersNoRowsOfOthers) {
   TZRCDSModule module(smith, "AdminProviderService");
   TZRClientDataSet layouts(&module, "ConfigDisplayProvider");
   ASSERT_TRUE(layouts.Open());
-  std::vector<DbValue> values;
-  for (std::size_t i = 0; i < layouts->Columns().size(); ++i) values.push_back((*layouts)[i]);
-  values[layouts->Index("USERNAME")] = "smith";
-  const DataRow claimed(layouts.Data().columns, values);
-
-  const auto write = [&](const DataRow& row) {
-    TZRDataSnapConnection(smith, "AdminProviderService")
-        .Call("AS_ApplyUpdates", [&](IZRInternalDataSnapModule& providers) {
-          providers.DirectAS_ApplyUpdates("ConfigDisplayProvider",
-                                          {.columns = layouts.Data().columns, .rows = {row}}, -1);
-        });
-  };
+  const DataRow claimed = Claim(layouts, "USERNAME", "smith");
   DataRow changed = claimed, deleted = claimed;
   changed.Set("ITEM", "Taken");
-  write(changed);
   deleted.Delete();
-  write(deleted);
+  for (const DataRow& row : {changed, deleted}) {
+    Write(smith, "AdminProviderService", "ConfigDisplayProvider",
+          {.columns = layouts.Data().columns, .rows = {row}});
+  }
   EXPECT_EQ(Number("SELECT COUNT(*) FROM CONFIGDISPLAY WHERE USERNAME = 'SYSTEM'"
                    " AND ITEM = 'Layout'"),
             1);
@@ -126,6 +132,53 @@ TEST_F(ServiceTest, AnUnpublishedProtocolIsItsUsersAlone) {
     protocols.Open();
     EXPECT_EQ(protocols.Locate({"USERNAME"}, {"dr_smith"}), name == "dr_smith") << name;
   }
+}
+
+TEST_F(ServiceTest, UsersSetUpTheirOwnDisplayAndNoOthers) {
+  const int smith_id = AddUser("smith");
+  const int jones_id = AddUser("jones");
+  for (const char* sql :
+       {"INSERT INTO HANGINGPROTOCOLS (HPID, USERNAME, PUBLISHED) VALUES (1, 'smith', 'N')",
+        "INSERT INTO HANGINGPROTOCOLS (HPID, USERNAME, PUBLISHED) VALUES (2, 'jones', 'Y')",
+        "INSERT INTO HANGINGPROTOCOLDISPLAY (HPID, HPDISPLAYID) VALUES (1, 1)",
+        "INSERT INTO HANGINGPROTOCOLDISPLAY (HPID, HPDISPLAYID) VALUES (2, 2)"}) {
+    Execute(sql);
+  }
+  const ServiceConnection smith = LogIn("smith");
+  const auto add = [&](const std::string& list, const std::vector<DbParam>& row) {
+    return Add(smith, "DisplayProviderService", list, row);
+  };
+  for (const bool own : {true, false}) {
+    const int id = own ? 1 : 2;
+    const char* name = own ? "smith" : "jones";
+    testing::Matcher<std::string> expected = HasSubstr("needs the right");
+    if (own) expected = testing::IsEmpty();
+    EXPECT_THAT(add("HangingProtocolsProvider", {{"HPID", id + 2}, {"USERNAME", name}}), expected);
+    EXPECT_THAT(add("HangingProtocolSeriesProvider", {{"HPSERIESID", id}, {"HPID", id}}), expected);
+    EXPECT_THAT(add("HangingProtocolLayoutProvider",
+                    {{"HPDISPLAYID", id}, {"MONITORID", 0}, {"SCREENINDEX", 0}}),
+                expected);
+    EXPECT_THAT(add("HangingProtocolDisplayPreferredProvider",
+                    {{"HPID", id}, {"HPDISPLAYID", id}, {"USERNAME", name}}),
+                expected);
+    const DbParam user{"USERID", own ? smith_id : jones_id};
+    EXPECT_THAT(add("WindowLevelProvider", {user, {"MODALITY", "CT"}, {"PRESET", "Bone"}}),
+                expected);
+    EXPECT_THAT(add("CombineSeriesProvider", {user, {"MODALITY", "CT"}}), expected);
+  }
+  // Nor do users get at others' by saying that it is part of their own.
+  TZRCDSModule module(smith, "DisplayProviderService");
+  TZRClientDataSet displays(&module, "HangingProtocolDisplayProvider");
+  displays.Open();
+  ASSERT_TRUE(displays.Locate({"HPID"}, {1}));
+  displays.Set("VIEWBOXROWS", 3);
+  EXPECT_EQ(displays.ApplyUpdates(), 0);
+  DataRow claimed = Claim(displays, "HPDISPLAYID", 2);
+  claimed.Set("VIEWBOXROWS", 4);
+  EXPECT_THROW(Write(smith, "DisplayProviderService", "HangingProtocolDisplayProvider",
+                     {.columns = displays.Data().columns, .rows = {claimed}}),
+               std::exception);
+  EXPECT_EQ(Number("SELECT SUM(VIEWBOXROWS) FROM HANGINGPROTOCOLDISPLAY"), 3);
 }
 
 TEST_F(ServiceTest, ANewProtocolIsEditedByTheKeyThatItWasGiven) {
