@@ -445,6 +445,26 @@ TEST_F(ObjectStorageTest, DeletingNeedsTheRightForTheKindOfObject) {
             1);
 }
 
+TEST_F(ObjectStorageTest, AKeyObjectTellsWhichFramesItNames) {
+  Store(*ct_.Make());
+  const auto key = Report(ct_.StudyInstanceUID, false);
+  Store(*key);
+  Execute("UPDATE GENERALSERIES SET MODALITY = 'KO' WHERE MODALITY = 'SR'");
+  const std::string uid = key->SeriesObjectAttribute.SOPInstanceUID();
+  for (const int frame : {4, 2}) {
+    Execute(
+        "INSERT INTO KEYOBJECTSMAPPING (SOPINSTANCEUID, REFSOPINSTANCEUID, REFFRAMENUMBER, NODEID)"
+        " VALUES (:KEY, :IMAGE, :FRAME, 1)",
+        {{"KEY", uid}, {"IMAGE", ct_.SOPInstanceUID()}, {"FRAME", frame}});
+  }
+  const auto object = storage_.GetSeriesObjectDescription(uid);
+  std::vector<int> frames;
+  for (const TKeyObjectInfo& image : dynamic_cast<const TSRKOObjectDescriptor&>(*object).KOList) {
+    frames.push_back(image.FrameNumber);
+  }
+  EXPECT_THAT(frames, ElementsAre(2, 4));
+}
+
 TEST_F(ObjectStorageTest, NoImageOfAnotherPatientIsAKeyImage) {
   Store(*ct_.Make());
   const CTImage other{
