@@ -111,7 +111,8 @@ void KeepRest(const TZRDicomObject& object, const std::shared_ptr<DicomFile>& so
   }
   const std::vector<std::string> phones = object.PatientAttribute.PatientsTelephoneNumbers(),
                                  known = patient.PatientsTelephoneNumbers();
-  if (phones.size() > 2 && std::equal(known.begin(), known.end(), phones.begin())) {
+  if (known.size() == 2 && phones.size() > 2 &&
+      std::equal(known.begin(), known.end(), phones.begin())) {
     patient.PatientsTelephoneNumbers = phones;
   }
 }

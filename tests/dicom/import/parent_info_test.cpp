@@ -208,6 +208,8 @@ TEST_F(ParentInfoTest, TextsAreNoShorterThanTheyCameUntilTheyAreCorrected) {
   EXPECT_EQ(shown->VisitAttribute.VisitComments(), "x");
   EXPECT_EQ(shown->PatientAttribute.PatientsMotherMaidenName(), "Doe^Anna");
   EXPECT_THAT(shown->PatientAttribute.PatientsTelephoneNumbers(), ElementsAre("1", "5"));
+  Execute("UPDATE PATIENTMODULE SET BUSINESSPHONE = NULL");
+  EXPECT_THAT(Shown(1)->PatientAttribute.PatientsTelephoneNumbers(), ElementsAre("1"));
 }
 
 TEST_F(ParentInfoTest, CodesMeanWhatTheirDeviceSaysUntilTheyAreCorrected) {
