@@ -275,6 +275,18 @@ TEST_F(GroupedReportsTest, ADictationStaysInSightWhenItsGroupJoinsAnother) {
       << "the others are read together";
 }
 
+TEST_F(GroupedReportsTest, ADictationStaysInSightWhenOneOfAGroupJoinsItsExam) {
+  Execute("UPDATE GENERALSERIES SET MODALITY = 'AU' WHERE SERIESINSTANCEUID = '1.2.3.1.1'");
+  Group(kFirst, kThird);
+  TMergeStudyOperationInfo merge;
+  merge.OldStudyInstanceUID = kThird;
+  merge.NewStudyInstanceUID = kStudy;
+  CoPatientMergeService(admin_).MergeTwoStudies(merge);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM GENERALSERIES WHERE MODALITY = 'AU'"
+                   " AND STUDYINSTANCEUID = '1.2.3.2'"),
+            1);
+}
+
 TEST_F(GroupedReportsTest, ShowWhatADeviceReportsOfOneExam) {
   Group(kFirst, kStudy);
   CoObjectStorageService(admin_).StoreObjectWithOption(
