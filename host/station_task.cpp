@@ -69,12 +69,14 @@ std::stop_source CurrentStop() {
   return station_stop;
 }
 
+// The station may have been up before.
+void ForgetStop(const StationOptions&) {
+  const MutexLock lock(stop_mutex);
+  station_stop = std::stop_source();
+}
+
 void StartTasks() {
   if (!threads.empty()) return;
-  if (IsStationStopping()) {  // as it did when it was up before
-    const MutexLock lock(stop_mutex);
-    station_stop = std::stop_source();
-  }
   for (const Task& task : Tasks()) {
     const auto repeat = [&task](const std::stop_token& stop) {
       const TZRServerConnectionImpl station = ServerConnection();
@@ -91,6 +93,12 @@ void StopTasks() {
   for (const auto& thread : threads) thread->TerminateAndSignal();
   threads.clear();
 }
+
+// Before anything works.
+const StartupStep beginning{{.phase = StartupPhase::kSettings,
+                             .name = "StationStop",
+                             .initialize = ForgetStop,
+                             .in_disc_writing = true}};
 
 const StartupStep tasks{{.phase = StartupPhase::kTasks,
                          .name = "StationTask",

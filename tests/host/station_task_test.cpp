@@ -55,6 +55,11 @@ TEST_F(StationTaskTest, TasksRepeatWhateverOthersDoUntilTheStationStops) {
   const int steps_then = steps;
   std::this_thread::sleep_for(50ms);
   EXPECT_EQ(steps, steps_then);
+
+  // What is asked for before the tasks begin is done, too.
+  EXPECT_TRUE(IsStationStopping());
+  InitializeHandler({.DBName = database.Name()});
+  EXPECT_FALSE(IsStationStopping());
 }
 
 TEST_F(StationTaskTest, TransfersInTheBackgroundDontKeepTheStationFromStopping) {
