@@ -70,7 +70,9 @@ class LoginTest : public StationTest {
 TEST_F(LoginTest, WhoIsRefusedIsReportedWithTheReason) {
   const std::string wrong = ": LOGIN FAILURE: LOGIN FAILED BY INCORRECT USERNAME OR PASSWORD";
   EXPECT_EQ(LogIn(user, "guess"), user + wrong);
-  EXPECT_EQ(LogIn("nobody", password), "? nobody" + wrong);
+  for (const std::string& guess : {password, std::string(5000, 'x')}) {
+    EXPECT_EQ(LogIn("nobody", guess), "? nobody" + wrong);
+  }
 
   Execute("UPDATE ROLELIST SET ALLOWEDMULTIPLELOGIN = 'N'");
   EXPECT_TRUE(Guid::FromText(LogIn(user, password)));
