@@ -1,7 +1,10 @@
 #include "services/disc/save_records.h"
 
+#include <optional>
+
 #include "data/access/or_null.h"
 #include "data/access/sql.h"
+#include "dicom/import/session_context.h"
 #include "foundation/dates.h"
 #include "foundation/log.h"
 #include "foundation/text.h"
@@ -75,6 +78,14 @@ void InsertAll(DbClient& db, const Table<R>& table, const List<R>& records) {
   for (const R& record : records) table.Insert(db, record);
 }
 
+// The disc tells when the station's record was changed last, not when the disc was written.
+template <class R>
+void InsertAsOf(TDateTime last_change, DbClient& db, const Table<R>& table, const R& record) {
+  std::optional<TimeOfChanges> time;
+  if (last_change > kNoDate) time.emplace(*db.Connection(), last_change);
+  table.Insert(db, record);
+}
+
 template <class R>
 void InsertUnlessThere(DbClient& db, const Table<R>& table, const R& record) {
   try {
@@ -107,7 +118,7 @@ void ReplaceStatuses(DbClient& db, const TCDStatusInfoList& statuses) {
 void SavePatient(DbClient& db, TCDPatientInfo patient) {
   patient.City = TrimAndTruncate(patient.City, kLongestCity);
   patient.BirthDate = DayNumber(patient.BirthDate);
-  kPatients.Insert(db, patient);
+  InsertAsOf(patient.PatientTimeStamp, db, kPatients, patient);
 
   const auto add_race = [&](const std::string& code) {
     Execute(db,
@@ -127,7 +138,7 @@ void SavePatient(DbClient& db, TCDPatientInfo patient) {
 void SaveStudy(DbClient& db, TCDStudyInfo study) {
   study.AuthorizationStartDate = DateOrNone(study.AuthorizationStartDate);
   study.AuthorizationEndDate = DateOrNone(study.AuthorizationEndDate);
-  kStudies.Insert(db, study);
+  InsertAsOf(study.StudyTimeStamp, db, kStudies, study);
 
   const TPatientVisit& visit = *std::as_const(study).PatientVisit;
   if (visit.InternalVisitID >= 0 && visit.InternalPatientID == study.InternalPatientID) {
@@ -161,7 +172,7 @@ void SaveSeries(DbClient& db, TCDGeneralSeriesInfo series) {
                   {"OLDSERIESUID", series.SeriesInstanceUID},
                   {"STUDYUID", series.StudyInstanceUID}});
   series.InternalSeriesID = numbering["SERIESNUMBER"].AsInteger();
-  kSeries.Insert(db, series);
+  InsertAsOf(series.SeriesTimeStamp, db, kSeries, series);
 }
 
 void SaveObject(DbClient& db, TCDSeriesObjectInfo object,

@@ -167,6 +167,9 @@ TEST_F(DiscServiceTest, TheDiscGetsWhatTheStationHas) {
   EXPECT_EQ(saved.frames[0].ImagePosition0, 0.1);
   EXPECT_EQ(saved.patient.City, "Llanfairpwllgwyngyllgoge");
   EXPECT_EQ(saved.study.StudyDateTime, all.study.StudyDateTime);
+  EXPECT_EQ(saved.patient.PatientTimeStamp, all.patient.PatientTimeStamp);
+  EXPECT_EQ(saved.study.StudyTimeStamp, all.study.StudyTimeStamp);
+  EXPECT_EQ(saved.series.SeriesTimeStamp, all.series.SeriesTimeStamp);
   EXPECT_EQ(saved.study.PatientVisit->Height, 1.8);
   EXPECT_EQ(saved.study.ProcCodeList[0].ProcCodeInfo->ProcCodeName, "CHEST");
   EXPECT_EQ(saved.study.StudyPlayerList.size(), 1u);
