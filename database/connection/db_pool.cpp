@@ -31,12 +31,12 @@ std::chrono::milliseconds RandomPause() {
   return std::chrono::milliseconds(std::uniform_int_distribution(1, 100)(random));
 }
 
-// Counts a thread that opens a connection for itself.
-struct Opening {
-  explicit Opening(std::atomic<int>& all) : all(all), others(all++) {}
-  ~Opening() { --all; }
-  Opening(const Opening&) = delete;
-  Opening& operator=(const Opening&) = delete;
+// One of the threads that open a connection for themselves, or that wait for one.
+struct Counted {
+  explicit Counted(std::atomic<int>& all) : all(all), others(all++) {}
+  ~Counted() { --all; }
+  Counted(const Counted&) = delete;
+  Counted& operator=(const Counted&) = delete;
 
   std::atomic<int>& all;
   const int others;
@@ -129,7 +129,7 @@ DbConnection* DbPool::Impl::WaitForConnection(Borrower borrower) {
   const auto start = Clock::now();
   const auto waited = [&] { return Clock::now() - start; };
   bool is_told = false;
-  ++waiting;
+  const Counted waits(waiting);
   while (!connection && !blocked && !(gives_up && is_lost) && waited() < options.retry_timeout) {
     {
       MutexLock lock(mutex);
@@ -141,7 +141,6 @@ DbConnection* DbPool::Impl::WaitForConnection(Borrower borrower) {
     seen = times_returned;
     connection = Lend(CountOpenTo(borrower), waited() > kPatienceWithOpening);
   }
-  --waiting;
   if (connection && is_told) {
     LogMsgFmt("%s.GetConnection - Obtained DB Connection %d, Time Taken %d ms", kind.name,
               connection->Tag(), Milliseconds(waited()));
@@ -232,7 +231,7 @@ DbConnection* DbPool::Impl::Ready(Slot& slot, bool insists) {
       OpenInBackground(slot, false);
       return nullptr;
     }
-    const Opening place(opening);
+    const Counted place(opening);
     if (place.others >= kMostOpening && !insists) {
       slot.state = kClosed;
       return nullptr;
