@@ -1,6 +1,7 @@
 #include "database/connection/db_pool.h"
 
 #include <algorithm>
+#include <exception>
 #include <random>
 #include <utility>
 
@@ -163,7 +164,9 @@ void DbPool::DropConnection(DbConnection* connection) {
     throw EZRADODBException(self.kind.name + ".DropConnection - the connection is not lent");
   }
   connection->EndUse();
-  slot.returned = Impl::Clock::now();
+  // What makes the call fail may be that the connection is gone, as when it reads a long text.
+  const bool is_trusted = std::uncaught_exceptions() == 0;
+  slot.returned = is_trusted ? Impl::Clock::now() : Impl::Clock::time_point();
   slot.state = Impl::kFree;
   ++self.times_returned;
   if (self.waiting > 0) {

@@ -181,6 +181,20 @@ TEST_F(DbPoolTest, ACutConnectionFailsOneCallAndIsOpenedAnewForTheNext) {
   pool.DropConnection(connection);
 }
 
+TEST_F(DbPoolTest, AConnectionThatWasCutWhileRowsWereReadIsOpenedAnewForTheNext) {
+  TZRADODBPool pool;
+  pool.Init(Options());
+  const auto read = [&](bool is_cut) {
+    const LentConnection connection = BorrowConnection(pool);
+    DbStatement fields(*connection, "SELECT 1 FROM RDB$FIELDS, RDB$FIELDS B");
+    fields.Open();
+    if (is_cut) CutConnections();
+    while (fields.Fetch()) continue;
+  };
+  EXPECT_THROW(read(true), FirebirdError);
+  read(false);
+}
+
 TEST_F(DbPoolTest, RenewedConnectionsForgetWhatTheyPrepared) {
   TZRADODBPool pool;
   pool.Init(Options());
