@@ -38,6 +38,16 @@ void KeepOthers(const TZRStudyAttribute& study, TZRStudyAttribute& present) {
   }
 }
 
+// Whoever is no longer named takes along what the object says beside the name.
+void ReplacePeople(TZRStudyAttribute& study, const TZRStudyAttribute& present) {
+  if (!present.TagExists({0x0008, 0x0090})) return;  // it tells of none
+  for (const auto role : kPlayerNames) {
+    const std::string names = (present.*role)();
+    const auto known = TZRDicomName::FromStoredName(names);
+    if (!TZRDicomName::FromStoredName((study.*role)()).IsSameName(known)) study.*role = names;
+  }
+}
+
 // Codes that the object has already stay with all that their device says about them. Others replace
 // them; the study may have lost all its codes.
 void ExchangeCodes(CodeSequence& own, CodeSequence& present) {
@@ -155,6 +165,7 @@ int ApplyParentInfo(const ParentInfo& info, TZRDicomObject& object) {
   KeepRest(object, source);
   TZRStudyAttribute present_study(source);
   KeepOthers(object.StudyAttribute, present_study);
+  ReplacePeople(object.StudyAttribute, present_study);
   ExchangeCodes(object.StudyAttribute.ProcedureCodeSeq, present_study.ProcedureCodeSeq);
   ExchangeCodes(object.StudyAttribute.DiagnosisCodeSeq, present_study.DiagnosisCodeSeq);
   DCMConvertToUTF8CharacterSet(object.Handle());

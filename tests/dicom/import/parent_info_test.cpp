@@ -212,6 +212,29 @@ TEST_F(ParentInfoTest, TextsAreNoShorterThanTheyCameUntilTheyAreCorrected) {
   EXPECT_THAT(Shown(1)->PatientAttribute.PatientsTelephoneNumbers(), ElementsAre("1"));
 }
 
+TEST_F(ParentInfoTest, WhoIsNamedAnewHasNothingOfTheFormerPerson) {
+  constexpr DcmTagKey kTelephone{0x0008, 0x0094}, kReferring{0x0008, 0x0096};
+  const auto make = [](int number) {
+    const auto image = CTImage{.InstanceNumber = number}.Make();
+    image->StudyAttribute.ReferringPhysicianName = "House^Gregory";
+    image->DicomInfo().SetTagStr(kTelephone, "4711");
+    image->DicomInfo().FirstItem(kReferring);
+    return image;
+  };
+  ProcessObject(*make(1));
+  EXPECT_EQ(Shown(1)->DicomInfo().GetTagStr(kTelephone), "4711");
+  EXPECT_TRUE(Shown(1)->DicomInfo().TagExists(kReferring));
+
+  Execute("UPDATE STUDYPLAYERLIST SET LASTNAME = 'Wilson', ISCORRECTED = 'Y' WHERE PLAYERTYPE = 1");
+  ProcessObject(*make(2));
+  for (const int number : {1, 2}) {
+    const auto shown = Shown(number);
+    EXPECT_EQ(shown->StudyAttribute.ReferringPhysicianName(), "Wilson^Gregory");
+    EXPECT_FALSE(shown->DicomInfo().TagExists(kTelephone)) << number;
+    EXPECT_FALSE(shown->DicomInfo().TagExists(kReferring)) << number;
+  }
+}
+
 TEST_F(ParentInfoTest, CodesMeanWhatTheirDeviceSaysUntilTheyAreCorrected) {
   constexpr DcmTagKey kProcedures{0x0008, 0x1032}, kVersion{0x0008, 0x0103};
   constexpr DcmTagKey kLanguage{0x0010, 0x0101};
