@@ -9,18 +9,50 @@
 #include "dicom/import/import_manager.h"
 #include "dicom/import/parent_info.h"
 #include "dicom/import/station_time.h"
+#include "dicom/pstate/presentation_state.h"
 #include "foundation/log.h"
 
 namespace station {
 namespace {
 
-constexpr const char* kEvidenceSql = R"(
+constexpr const char* kPlacesSql = R"(
   SELECT DISTINCT O.SOPINSTANCEUID, G.SERIESINSTANCEUID, S.STUDYINSTANCEUID
     FROM REFSERIESOBJECTSMAPPING M
     JOIN SERIESOBJECTS O ON O.SOPINSTANCEUID = M.REFSOPINSTANCEUID
     JOIN GENERALSERIES G ON G.SERIESINSTANCEUID = O.SERIESINSTANCEUID
     JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = G.INTERNALSTUDYID
    WHERE M.SOPINSTANCEUID = :UID)";
+
+struct Place {
+  std::string series, study;
+};
+using Places = std::map<std::string, Place>;  // by image
+
+void UpdateEvidence(TZRSRAttribute& report, const Places& places) {
+  constexpr auto kEvidence = ReferenceList::CurrentRequestedProcedureEvidence;
+  std::vector<SOPInstanceReference> moved;
+  for (const SOPInstanceReference& image : report.References(kEvidence)) {
+    const auto place = places.find(image.SOPInstanceUID);
+    if (place == places.end()) continue;
+    const auto& [series, study] = place->second;
+    if (image.SeriesInstanceUID == series && image.StudyInstanceUID == study) continue;
+    moved.push_back({study, series, image.SOPClassUID, image.SOPInstanceUID});
+  }
+  report.AddReferences(kEvidence, moved);
+}
+
+// A state's images of one series have got another one together, or none has.
+void UpdateSeries(TDicomInfo& state, const Places& places) {
+  for (DcmItem* const item : state.ListTagSQ({0x0008, 0x1115})) {
+    TDicomInfo series(state.File(), item);
+    for (DcmItem* const image : series.ListTagSQ({0x0008, 0x1140})) {
+      const auto place = places.find(TDicomInfo(state.File(), image).GetTagStr({0x0008, 0x1155}));
+      if (place == places.end()) continue;
+      series.SetTagStr({0x0020, 0x000E}, place->second.series);
+      break;
+    }
+  }
+}
 
 }  // namespace
 
@@ -42,35 +74,27 @@ void UpdateObject(DbConnection& connection, TZRDicomObject& object) {
   WriteStationTime(row->AsDateTime("LASTREVISEDDATE"), offset, instance.InstanceCreationDate,
                    instance.InstanceCreationTime);
   GetImportModule(instance.SOPClassUID()).UpdateKindInfo(connection, object, study_offset);
-  UpdateEvidence(connection, object);
+  UpdateReferences(connection, object);
   one_state.Commit();
 }
 
-void UpdateEvidence(DbConnection& connection, TZRDicomObject& object) {
+void UpdateReferences(DbConnection& connection, TZRDicomObject& object) {
   auto* const report = dynamic_cast<TZRDicomSR*>(&object);
-  if (!report) return;
+  auto* const state = dynamic_cast<TZRDicomPS*>(&object);
+  if (!report && !state) return;
   const std::string uid = object.SeriesObjectAttribute.SOPInstanceUID();
-  DbStatement images(connection, kEvidenceSql);
+  DbStatement images(connection, kPlacesSql);
   images.Open({{"UID", uid}});
-  std::map<std::string, std::pair<std::string, std::string>> places;
+  Places places;
   while (images.Fetch()) {
     places[images[0].AsString()] = {images[1].AsString(), images[2].AsString()};
   }
   if (places.empty()) return;
-
-  constexpr auto kEvidence = ReferenceList::CurrentRequestedProcedureEvidence;
+  if (state) return UpdateSeries(state->PSAttribute, places);
   try {
-    std::vector<SOPInstanceReference> moved;
-    for (const SOPInstanceReference& image : report->SRAttribute.References(kEvidence)) {
-      const auto place = places.find(image.SOPInstanceUID);
-      if (place == places.end()) continue;
-      const auto& [series, study] = place->second;
-      if (image.SeriesInstanceUID == series && image.StudyInstanceUID == study) continue;
-      moved.push_back({study, series, image.SOPClassUID, image.SOPInstanceUID});
-    }
-    report->SRAttribute.AddReferences(kEvidence, moved);
+    UpdateEvidence(report->SRAttribute, places);
   } catch (const ESRException& failure) {
-    LogMsgFmt("UpdateEvidence - %s stays as it is - %s", uid, failure.what());
+    LogMsgFmt("UpdateReferences - %s stays as it is - %s", uid, failure.what());
   }
 }
 

@@ -11,8 +11,8 @@ class DbConnection;
 // is until the object is saved. Throws EDicomDB for an object that the database doesn't know.
 void UpdateObject(DbConnection& connection, TZRDicomObject& object);
 
-// A report names the study and series of each image that it rests on, and other stations look for
-// the image there. It gets those where the image lies by now.
-void UpdateEvidence(DbConnection& connection, TZRDicomObject& object);
+// A report names the study and series of each image that it rests on, and a presentation state the
+// series. Other stations look for the image there. They get those where the image lies by now.
+void UpdateReferences(DbConnection& connection, TZRDicomObject& object);
 
 }  // namespace station

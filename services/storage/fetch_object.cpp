@@ -84,7 +84,7 @@ void UpdateFromDatabase(DbClient& db, TZRDicomObject& object) {
   ParentInfos().UpdateDicomFile(object, series, state.value_or(""), [&](const std::string& uid) {
     return ReadParentInfo(*db.Connection(), uid);
   });
-  UpdateEvidence(*db.Connection(), object);
+  UpdateReferences(*db.Connection(), object);
 }
 
 Binary FetchObject(DbClient& db, TEnhancedSeriesObjectDescriptor& object) {

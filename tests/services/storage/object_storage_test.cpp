@@ -21,6 +21,7 @@
 #include "dicom/import/parent_info.h"
 #include "dicom/import/session_context.h"
 #include "dicom/import/station_time.h"
+#include "dicom/pstate/presentation_state.h"
 #include "foundation/config/config_main.h"
 #include "foundation/config/dicom_settings.h"
 #include "foundation/dates.h"
@@ -416,6 +417,27 @@ TEST_F(ObjectStorageTest, KeyImagesAreNamedWhereTheyLieByNow) {
   SOPInstanceReference moved = image;
   moved.StudyInstanceUID = "1.2.3.2";
   EXPECT_THAT(named(), UnorderedElementsAre(moved, foreign, moved, foreign));
+}
+
+// Some devices use the UID of a series again, which gets another one here.
+TEST_F(ObjectStorageTest, AStateNamesTheSeriesThatItsImagesHaveGot) {
+  Store(*ct_.Make());
+  const CTImage other{.StudyInstanceUID = "1.2.3.2", .InstanceNumber = 2};
+  const auto image = other.Make();
+  const auto state = TZRDicomPS::CreateFromImage(dynamic_cast<TZRDicomImage&>(*image));
+  Store(*image);
+  Store(*state);
+  const auto fetch = [&](TZRDicomObject& object) {
+    const std::string uid = object.SeriesObjectAttribute.SOPInstanceUID();
+    const Binary sent = storage_.GetObjectByEnhancedDescriptor(Wanted(uid));
+    return ReadDicomObject(std::span(sent));
+  };
+  const std::string series = fetch(*image)->SeriesAttribute.SeriesInstanceUID();
+  EXPECT_NE(series, ct_.SeriesInstanceUID);
+  const auto fetched = std::dynamic_pointer_cast<TZRDicomPS>(fetch(*state));
+  const auto references = fetched->PSAttribute.ImageReferences();
+  ASSERT_THAT(references, SizeIs(1));
+  EXPECT_EQ(references[0].SeriesUID, series);
 }
 
 TEST_F(ObjectStorageTest, DeletingNeedsTheRightForTheKindOfObject) {
