@@ -14,7 +14,8 @@ struct CodeSql {
   const char* last;
   const char* clear;
   const char* find;
-  const char* add;
+  const char* add;      // with what users have noted of the same code
+  const char* hand_on;  // their details, where there are any
   const char* critical;
 };
 
@@ -35,8 +36,25 @@ const CodeSql kProcedures{
         " ORDER BY IIF(C.PROCCODENAME = :NAME, 0, 1)),"
         " (SELECT PROCCODEID FROM GET_PROCCODEID(:NAME, :DESCRIPTION))) FROM RDB$DATABASE",
     .add =
-        "INSERT INTO STUDYTOPROCEDURECODEMAP (INTERNALSTUDYID, PROCCODEID, QUANTITY)"
-        " VALUES (?, ?, 1)",
+        "INSERT INTO STUDYTOPROCEDURECODEMAP (INTERNALSTUDYID, PROCCODEID, QUANTITY, MODIFIER1,"
+        " MODIFIER2, MODIFIER3, MODIFIER4, COMBINEDMODIFIER, ORDERID)"
+        " SELECT N.STUDY, N.CODE, COALESCE(M.QUANTITY, 1), M.MODIFIER1, M.MODIFIER2,"
+        " M.MODIFIER3, M.MODIFIER4, M.COMBINEDMODIFIER, M.ORDERID"
+        " FROM (SELECT CAST(? AS INTEGER) AS STUDY, CAST(? AS INTEGER) AS CODE FROM RDB$DATABASE) N"
+        " LEFT JOIN STUDYTOPROCEDURECODEMAP M"
+        " ON M.INTERNALSTUDYID = N.STUDY AND M.PROCCODEID + 0 = N.CODE ORDER BY M.ENTRYID",
+    .hand_on =
+        "MERGE INTO STUDYTOPROCDIAGNOSISMAP D"
+        " USING (SELECT O.ENTRYID AS FORMER, N.ENTRYID"
+        " FROM (SELECT ENTRYID, PROCCODEID,"
+        " ROW_NUMBER() OVER (PARTITION BY PROCCODEID ORDER BY ENTRYID) AS NUMBER"
+        " FROM STUDYTOPROCEDURECODEMAP WHERE INTERNALSTUDYID = :STUDY AND ENTRYID <= :LAST) O"
+        " JOIN (SELECT ENTRYID, PROCCODEID,"
+        " ROW_NUMBER() OVER (PARTITION BY PROCCODEID ORDER BY ENTRYID) AS NUMBER"
+        " FROM STUDYTOPROCEDURECODEMAP WHERE INTERNALSTUDYID = :STUDY AND ENTRYID > :LAST) N"
+        " ON N.PROCCODEID = O.PROCCODEID AND N.NUMBER = O.NUMBER) E"
+        " ON E.FORMER = D.STUDYTOPROCENTRYID"
+        " WHEN MATCHED THEN UPDATE SET STUDYTOPROCENTRYID = E.ENTRYID",
     .critical =
         "SELECT 1 FROM PROCCODES WHERE UPPER(PROCCODENAME) = UPPER(:NAME) AND ISCRITICAL = 'Y'"};
 
@@ -53,7 +71,6 @@ const CodeSql kDiagnoses{
         " ON S.INTERNALCODINGSYSTEMID = C.INTERNALCODINGSYSTEMID"
         " WHERE C.DIAGCODENAME = :NAME AND IS_CODING_SCHEME(S.CODINGSYSTEMNAME, :SCHEME)),"
         " (SELECT DIAGCODEID FROM GET_DIAGCODEID(:NAME, :DESCRIPTION))) FROM RDB$DATABASE",
-    // What users have noted of a diagnosis stays with it.
     .add =
         "INSERT INTO STUDYTODIAGNOSISMAP (INTERNALSTUDYID, DIAGCODEID, INTERNALPATIENTID, DIAGDATE,"
         " DIAGMODIFIEDDATE, DIAGSTATUS)"
@@ -62,6 +79,7 @@ const CodeSql kDiagnoses{
         " CAST(? AS INTEGER) AS PATIENT FROM RDB$DATABASE) N"
         " LEFT JOIN STUDYTODIAGNOSISMAP M"
         " ON M.INTERNALSTUDYID = N.STUDY AND M.DIAGCODEID + 0 = N.CODE",
+    .hand_on = nullptr,
     .critical = "SELECT 1 FROM DIAGCODES WHERE DIAGCODENAME = :NAME AND ISCRITICAL = 'Y'"};
 
 const CodeSql& Sql(StudyCodes kind) {
@@ -104,7 +122,10 @@ void ReplaceStudyCodes(DbConnection& connection, StudyCodes kind, int internal_s
     if (kind == StudyCodes::Diagnoses) values.emplace_back(internal_patient_id);
     add.Execute(BoundSql{sql.add, std::move(values)});
   }
-  DbStatement(connection, sql.clear).Execute({{"STUDY", internal_study_id}, {"LAST", last_entry}});
+  for (const char* change : {sql.hand_on, sql.clear}) {
+    if (!change) continue;
+    DbStatement(connection, change).Execute({{"STUDY", internal_study_id}, {"LAST", last_entry}});
+  }
 }
 
 bool HasCriticalCode(DbConnection& connection, StudyCodes kind,

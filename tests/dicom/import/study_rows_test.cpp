@@ -320,6 +320,31 @@ TEST_F(ImportStudyRowsTest, ADiagnosisKeepsItsStatusWhenAnImageAddsAnother) {
             "R05 -; J18 1");
 }
 
+TEST_F(ImportStudyRowsTest, AProcedureKeepsWhatIsBilledWhenAnotherOneIsAdded) {
+  auto object = MakeObject(1);
+  object->StudyAttribute.ProcedureCodeSeq.Add({"73721", "Knee", "CPT4"});
+  object->StudyAttribute.DiagnosisCodeSeq.Add({"J18", "Pneumonia", "ICD10"});
+  Import(*object);
+  for (const char* sql :
+       {"UPDATE STUDYTOPROCEDURECODEMAP SET QUANTITY = 2, MODIFIER1 = 'LT', ORDERID = 1",
+        "INSERT INTO STUDYTOPROCEDURECODEMAP (INTERNALSTUDYID, PROCCODEID, QUANTITY, MODIFIER1)"
+        " SELECT INTERNALSTUDYID, PROCCODEID, 1, 'RT' FROM STUDYTOPROCEDURECODEMAP",
+        "INSERT INTO STUDYTOPROCDIAGNOSISMAP (STUDYTOPROCENTRYID, DIAGCODEID, MAPPEDORDER)"
+        " SELECT M.ENTRYID, D.DIAGCODEID, M.QUANTITY"
+        " FROM STUDYTOPROCEDURECODEMAP M, STUDYTODIAGNOSISMAP D"}) {
+    DbStatement(connection_, sql).Execute();
+  }
+  object = MakeNewerObject(2);
+  object->StudyAttribute.ProcedureCodeSeq.Add({"73700", "Leg", "CPT4"});
+  object->StudyAttribute.ProcedureCodeSeq.Add({"73721", "Knee", "CPT4"});
+  Import(*object);
+  EXPECT_EQ(Rows("SELECT PROCCODENAME, QUANTITY, MODIFIER1, MAPPEDORDER"
+                 " FROM STUDYTOPROCEDURECODEMAP M JOIN PROCCODES C ON C.PROCCODEID = M.PROCCODEID"
+                 " LEFT JOIN STUDYTOPROCDIAGNOSISMAP D ON D.STUDYTOPROCENTRYID = M.ENTRYID"
+                 " ORDER BY M.ENTRYID"),
+            "73700 1 - -; 73721 2 LT 2; 73721 1 RT 1");
+}
+
 // Users' changes take the study first, then its people. In another order each would wait for the
 // other.
 TEST_F(ImportStudyRowsTest, PeopleOfAnImageWaitForWhoeverChangesTheStudy) {
