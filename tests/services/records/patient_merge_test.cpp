@@ -428,6 +428,24 @@ TEST_F(PatientMergeTest, EachOfThreeWhoBecameOneGetsTheirOwnBack) {
   }
 }
 
+TEST_F(PatientMergeTest, WhoWasMergedFirstGoesAlongWithTheNext) {
+  for (const int number : {1, 2, 3, 4}) {
+    const std::string id = "P" + std::to_string(number);
+    AddPatient(id, {{"INTERNALPATIENTID", 700 + number}});
+    AddStudy(number, id);
+  }
+  Insert("PATIENTPROBLEM", {{"INTERNALPATIENTID", 701}, {"PROBCODEID", 1}});
+  Merge("P1", "P2");
+  Merge("P2", "P3");
+  Merge("P3", "P4");
+  for (const int number : {3, 2}) {
+    AddPatient("P" + std::to_string(number), {{"INTERNALPATIENTID", 710 + number}});
+    Execute("UPDATE PATIENTSTUDY SET INTERNALPATIENTID = " + std::to_string(710 + number) +
+            " WHERE INTERNALSTUDYID = " + std::to_string(number));
+    EXPECT_EQ(Number("SELECT INTERNALPATIENTID FROM PATIENTPROBLEM"), 710 + number);
+  }
+}
+
 TEST_F(PatientMergeTest, AStudyIsMergedWhileMoreOfItArrives) {
   AddPatient("P1");
   for (const bool is_checked : {false, true}) {
