@@ -70,6 +70,7 @@ TEST(CharacterSets, AreReadAsTheyWereMeant) {
       // well-formed UTF-8, all of them
       {"GB18030", "\xd0\xbb^\xce\xb0", "谢^伟"},
       {"ISO_IR 166", "\xe0\xb4\xaa", "เดช"},
+      {"ISO_IR 101", "M\xec\xb9\xbb\x61n", "Měšťan"},
       {"ISO_IR 13", "\xc5\xb2\xc4\xb3", "ﾅｲﾄｳ"},
   };
   for (const Case& c : cases) EXPECT_EQ(CharacterSet(c.terms).to_utf8(c.stored), c.text) << c.terms;
