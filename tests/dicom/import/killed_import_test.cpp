@@ -10,6 +10,7 @@
 #include <cstdlib>
 #include <random>
 #include <set>
+#include <system_error>
 #include <thread>
 #include <vector>
 
@@ -64,8 +65,10 @@ class KilledImport : public ::testing::Test {
     posix_spawn_file_actions_addopen(&files, STDOUT_FILENO, output_.c_str(),
                                      O_WRONLY | O_CREAT | O_TRUNC, 0600);
     pid_t child;
-    EXPECT_EQ(posix_spawn(&child, arguments[0], &files, nullptr, arguments.data(), environ), 0);
+    const int error = posix_spawn(&child, arguments[0], &files, nullptr, arguments.data(), environ);
     posix_spawn_file_actions_destroy(&files);
+    // Else the test would kill whatever has the number.
+    if (error != 0) throw std::system_error(error, std::generic_category(), words[0]);
     return child;
   }
 
