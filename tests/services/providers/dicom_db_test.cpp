@@ -187,6 +187,22 @@ TEST_F(ServiceTest, ObjectsGetTheirNumbersAndFileNames) {
             1);
 }
 
+TEST_F(ServiceTest, PatientsHaveAnIDWhateverAListTakesAway) {
+  Execute("INSERT INTO PATIENTMODULE (PATIENTID, INTERNALPATIENTID) VALUES ('P1', 4711)");
+  TZRCDSModule module(LogIn("admin"), "SearchProviderService");
+  TZRClientDataSet patients(&module, "PatientListProvider");
+  const auto save = [&](const char* id, const char* issuer) {
+    patients.Open();
+    patients.Set("PATIENTID", id);
+    patients.Set("ISSUEROFPATIENTID", issuer);
+    EXPECT_EQ(patients.ApplyUpdates(), 0);
+    patients.Refresh();
+    return patients->AsString("PATIENTID") + " " + patients->AsString("ISSUEROFPATIENTID");
+  };
+  EXPECT_EQ(save(" p2 ", ""), "P2 UNKNOWN");
+  EXPECT_THAT(save("", ""), testing::StartsWith("4711 STATION-"));
+}
+
 TEST_F(ServiceTest, ViewersGetAllOfSeveralStudiesAtOnce) {
   for (const char* sql :
        {"INSERT INTO PATIENTMODULE (PATIENTID, INTERNALPATIENTID) VALUES ('P1', 1)",
