@@ -203,6 +203,41 @@ TEST_F(ServiceTest, PatientsHaveAnIDWhateverAListTakesAway) {
   EXPECT_THAT(save("", ""), testing::StartsWith("4711 STATION-"));
 }
 
+TEST_F(ServiceTest, ExamsHaveVisitsOfTheirOwnPatient) {
+  for (const char* sql :
+       {"INSERT INTO PATIENTMODULE (PATIENTID, INTERNALPATIENTID) VALUES ('P1', 1)",
+        "INSERT INTO PATIENTMODULE (PATIENTID, INTERNALPATIENTID) VALUES ('P2', 2)",
+        "INSERT INTO PATIENTVISIT (INTERNALVISITID, INTERNALPATIENTID, VISITNUMBER)"
+        " VALUES (101, 1, 'A')",
+        "INSERT INTO PATIENTVISIT (INTERNALVISITID, INTERNALPATIENTID, VISITNUMBER)"
+        " VALUES (102, 2, 'B')",
+        "INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, INTERNALSTUDYID, INTERNALPATIENTID,"
+        " INTERNALVISITID) VALUES ('1.2', 1, 1, 101)"}) {
+    Execute(sql);
+  }
+  const auto visits_of_own = [](const std::string& number) {
+    return Number(
+        "SELECT COUNT(*) FROM PATIENTSTUDY S JOIN PATIENTVISIT V"
+        " ON V.INTERNALVISITID = S.INTERNALVISITID"
+        " WHERE S.INTERNALPATIENTID = 1 AND V.INTERNALPATIENTID = 1"
+        " AND V.VISITNUMBER = '" +
+        number + "'");
+  };
+  TZRCDSModule recorder(LogIn("admin"), "DBUpdateProviderService");
+  TZRClientDataSet visits(&recorder, "PatientVisitProvider");
+  visits.Open({{"PATIENTID", "P1"}, {"ISSUEROFPATIENTID", ""}, {"VISITNUMBER", "A"}});
+  visits.Set("INTERNALPATIENTID", 2);
+  EXPECT_EQ(visits.ApplyUpdates(), 0);
+  EXPECT_EQ(visits_of_own("A"), 1);
+  EXPECT_EQ(Number("SELECT INTERNALPATIENTID FROM PATIENTVISIT WHERE INTERNALVISITID = 101"), 2);
+
+  TZRClientDataSet studies(&recorder, "StudyProvider");
+  studies.Open({{"STUDYINSTANCEUID", "1.2"}});
+  studies.Set("INTERNALVISITID", 102);
+  EXPECT_EQ(studies.ApplyUpdates(), 0);
+  EXPECT_EQ(visits_of_own("B"), 1);
+}
+
 TEST_F(ServiceTest, ViewersGetAllOfSeveralStudiesAtOnce) {
   for (const char* sql :
        {"INSERT INTO PATIENTMODULE (PATIENTID, INTERNALPATIENTID) VALUES ('P1', 1)",
