@@ -8,6 +8,7 @@ namespace station {
 namespace {
 
 using testing::ElementsAre;
+using testing::IsEmpty;
 
 template <class List>
 std::vector<std::string> Patients(const List& entries) {
@@ -102,6 +103,17 @@ TEST_F(ServiceTest, QueuesTellUsersOfTheirOwnPatientsOnly) {
   EXPECT_THAT(Patients(copies.GetReplicationLog(true, 0, 10)), ElementsAre("P4"));
   EXPECT_THAT(Patients(own.GetCommRequestLog(true, 0, 10)), ElementsAre("P3", "P4"));
   EXPECT_EQ(own.GetCommStorageCommitLog(true, 0, 10).size(), 1);
+
+  Execute("UPDATE USERLIST SET USERNAME = 'jones' WHERE USERNAME = 'smith'");
+  EXPECT_THAT(Patients(own.GetCommTransmitList(true, 0, 10)), ElementsAre("P3", "P4"));
+  AddUser("miller");
+  Execute(
+      "UPDATE USERLIST SET USERNAME = 'smith',"
+      " GROUPID = (SELECT GROUPID FROM USERLIST WHERE USERNAME = 'jones'),"
+      " ROLEID = (SELECT ROLEID FROM USERLIST WHERE USERNAME = 'jones') WHERE USERNAME = 'miller'");
+  EXPECT_THAT(Patients(CoCommLogsProviderService(LogIn("smith")).GetCommTransmitList(true, 0, 10)),
+              IsEmpty())
+      << "what somebody else of that name has sent";
 }
 
 }  // namespace
