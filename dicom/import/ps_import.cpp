@@ -74,7 +74,9 @@ void TPSDicomImportModule::UpdateKindInfo(DbConnection& connection, TZRDicomObje
   const TDateTime created = row.AsDateTime("CREATIONDATETIME");
   const int own_offset = GetTimeBiasInt(instance.UTCOffset());
   state.PSCreationDate = ConvertDateTimeToDicomDAForBias(utc_offset, own_offset, created);
-  state.PSCreationTime = ConvertDateTimeToDicomTMForBias(utc_offset, own_offset, created);
+  const std::string time = ConvertDateTimeToDicomTMForBias(utc_offset, own_offset, created);
+  // The state may tell it more exactly, which decides what was drawn last.
+  if (!state.PSCreationTime().starts_with(time)) state.PSCreationTime = time;
 }
 
 }  // namespace

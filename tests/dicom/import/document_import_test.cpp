@@ -219,6 +219,9 @@ TEST_F(DocumentImportTest, StoredDocumentsFollowTheDatabase) {
   EXPECT_EQ(state->PSAttribute.PresentationLabel(), "LUNG");
   EXPECT_EQ(state->PSAttribute.PSCreationDate() + state->PSAttribute.PSCreationTime(),
             "20240201231500");
+  state->PSAttribute.PSCreationTime = "231500.25";
+  update(*state);
+  EXPECT_EQ(state->PSAttribute.PSCreationTime(), "231500.25");
   update(*report);
   EXPECT_EQ(report->GetTitle() + " " + report->GetDocumentType(), "Final PRIOR REPORT");
   update(*selection);
