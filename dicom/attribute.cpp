@@ -67,6 +67,19 @@ void RemoveWhatIdentifies(TDicomInfo& place, DcmTagKey name, const std::string& 
   }
 }
 
+// The order that an image was made for repeats these numbers of its study.
+constexpr DcmTagKey kOrderNumbers[] = {{0x0008, 0x0050}, {0x0040, 0x1001}};
+
+void RenumberOrders(TDicomInfo& place, DcmTagKey tag, const std::string& number) {
+  constexpr DcmTagKey kOrders{0x0040, 0x0275};
+  const std::string former = place.GetTagStr(tag);
+  if (former.empty() || number.empty()) return;
+  for (DcmItem* const item : place.ListTagSQ(kOrders)) {
+    TDicomInfo order(place.File(), item);
+    if (order.GetTagStr(tag) == former) order.SetTagStr(tag, number);
+  }
+}
+
 // The stored values with another one in the place of their first.
 std::string WithFirst(const std::string& stored, const std::string& value) {
   std::vector<std::string> values = SplitValues(stored);
@@ -125,6 +138,7 @@ void Attribute<T>::operator=(const T& value) {
     if (std::ranges::count(kBesideNames, tag_, &std::pair<DcmTagKey, DcmTagKey>::first) > 0) {
       RemoveWhatIdentifies(place, tag_, text);
     }
+    if (std::ranges::count(kOrderNumbers, tag_) > 0) RenumberOrders(place, tag_, text);
     place.SetTagStr(tag_, text);
   }
 }

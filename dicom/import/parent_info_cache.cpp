@@ -48,6 +48,13 @@ void ReplacePeople(TZRStudyAttribute& study, const TZRStudyAttribute& present) {
   }
 }
 
+// Merging alone would leave the orders that repeat them.
+void ReplaceNumbers(TZRStudyAttribute& study, const TZRStudyAttribute& present) {
+  for (const auto& [column, number] : kStudyNumbers) {
+    if (!(present.*number)().empty()) study.*number = (present.*number)();
+  }
+}
+
 // Codes that the object has already stay with all that their device says about them. Others replace
 // them; the study may have lost all its codes.
 void ExchangeCodes(CodeSequence& own, CodeSequence& present) {
@@ -166,6 +173,7 @@ int ApplyParentInfo(const ParentInfo& info, TZRDicomObject& object) {
   TZRStudyAttribute present_study(source);
   KeepOthers(object.StudyAttribute, present_study);
   ReplacePeople(object.StudyAttribute, present_study);
+  ReplaceNumbers(object.StudyAttribute, present_study);
   ExchangeCodes(object.StudyAttribute.ProcedureCodeSeq, present_study.ProcedureCodeSeq);
   ExchangeCodes(object.StudyAttribute.DiagnosisCodeSeq, present_study.DiagnosisCodeSeq);
   DCMConvertToUTF8CharacterSet(object.Handle());

@@ -235,6 +235,23 @@ TEST_F(ParentInfoTest, WhoIsNamedAnewHasNothingOfTheFormerPerson) {
   }
 }
 
+TEST_F(ParentInfoTest, OrdersBearTheCorrectedNumberOfTheirStudy) {
+  constexpr DcmTagKey kOrders{0x0040, 0x0275}, kNumber{0x0008, 0x0050};
+  const auto image = CTImage{}.Make();
+  image->StudyAttribute.AccessionNumber = "A1";
+  for (const char* const number : {"A1", "A2"}) {
+    TDicomInfo(image->File(), image->DicomInfo().AppendItem(kOrders)).SetTagStr(kNumber, number);
+  }
+  ProcessObject(*image);
+  Execute("UPDATE PATIENTSTUDY SET ACCESSIONNUMBER = 'B1'");
+  const auto shown = Shown(1);
+  std::vector<std::string> numbers;
+  for (DcmItem* const item : shown->DicomInfo().ListTagSQ(kOrders)) {
+    numbers.push_back(TDicomInfo(shown->File(), item).GetTagStr(kNumber));
+  }
+  EXPECT_THAT(numbers, ElementsAre("B1", "A2"));
+}
+
 TEST_F(ParentInfoTest, CodesMeanWhatTheirDeviceSaysUntilTheyAreCorrected) {
   constexpr DcmTagKey kProcedures{0x0008, 0x1032}, kVersion{0x0008, 0x0103};
   constexpr DcmTagKey kLanguage{0x0010, 0x0101};
