@@ -907,5 +907,19 @@ TEST_F(AdministratorDayTest, ACancelledAlertComesBackOnceTheExamWaitsAnew) {
   EXPECT_EQ(Number(alerted), 1) << "for the time in the new status";
 }
 
+TEST_F(AdministratorDayTest, MoreThanAThousandAlertsGetOtherTimes) {
+  Execute(
+      "INSERT INTO ALERTS (ALERTID, TIMETHRESHOLD)"
+      " WITH RECURSIVE A AS (SELECT 1 AS I FROM RDB$DATABASE"
+      " UNION ALL SELECT I + 1 FROM A WHERE I < 1001) SELECT I, I FROM A");
+  CoAlertService service(LogIn(TestDatabase::kAdministrator));
+  TAlertInfoList alerts = service.GetAllAlerts();
+  for (TAlertInfo& alert : alerts) ++alert.TimeThreshold;
+  TAlertInfoList saved, refused;
+  IntArray keys;
+  EXPECT_EQ(service.PostAlerts(alerts, {}, saved, refused, keys).ErrorMessage, "");
+  EXPECT_EQ(saved.size(), 1001);
+}
+
 }  // namespace
 }  // namespace station
