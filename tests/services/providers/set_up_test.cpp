@@ -498,6 +498,20 @@ TEST_F(ServiceTest, SettingsFollowTheNamesOfGroups) {
   }
 }
 
+TEST_F(ServiceTest, ListsOfStationsCheckNamesAndPorts) {
+  Execute("INSERT INTO SERVICELIST (SERVICEID, SERVICENAME) VALUES (8, 'MR')");
+  TZRCDSModule module(LogIn("admin"), "DicomServiceProviderService");
+  TZRClientDataSet stations(&module, "ServiceListProvider");
+  const auto save = [&](const char* column, const DbValue& value) {
+    stations.Open();
+    stations.Set(column, value);
+    return stations.ApplyUpdates() == 0 ? "" : stations.Data().refusals.front().message;
+  };
+  EXPECT_THAT(save("SERVICENAME", " "), HasSubstr("needs a name"));
+  EXPECT_THAT(save("PORT", 65536), HasSubstr("no port 65536"));
+  EXPECT_EQ(save("PORT", 104), "");
+}
+
 TEST_F(ServiceTest, WhatIsNeededStaysOnItsList) {
   Execute("INSERT INTO SERVICELIST (SERVICEID, SERVICENAME) VALUES (8, 'MR')");
   Execute("INSERT INTO TRANSMITSTUDYLIST (SERVICEID, STUDYINSTANCEUID) VALUES (8, '1.2')");
