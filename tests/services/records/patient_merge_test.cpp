@@ -428,22 +428,42 @@ TEST_F(PatientMergeTest, EachOfThreeWhoBecameOneGetsTheirOwnBack) {
   }
 }
 
-TEST_F(PatientMergeTest, WhoWasMergedFirstGoesAlongWithTheNext) {
+// The patients of studies 1 to 4 turn out to be one or two persons, and again.
+TEST_F(PatientMergeTest, RecordsFollowTheirPatientThroughManyMerges) {
+  int last_key = 700;
+  const auto register_patient = [&](int number) {
+    AddPatient("P" + std::to_string(number), {{"INTERNALPATIENTID", ++last_key}});
+  };
+  const auto merge = [&](int from, int to) {
+    Merge("P" + std::to_string(from), "P" + std::to_string(to));
+  };
+  const auto take_back = [&](int number) {
+    register_patient(number);
+    Execute("UPDATE PATIENTSTUDY SET INTERNALPATIENTID = " + std::to_string(last_key) +
+            " WHERE INTERNALSTUDYID = " + std::to_string(number));
+  };
   for (const int number : {1, 2, 3, 4}) {
-    const std::string id = "P" + std::to_string(number);
-    AddPatient(id, {{"INTERNALPATIENTID", 700 + number}});
-    AddStudy(number, id);
+    register_patient(number);
+    AddStudy(number, "P" + std::to_string(number));
   }
   Insert("PATIENTPROBLEM", {{"INTERNALPATIENTID", 701}, {"PROBCODEID", 1}});
-  Merge("P1", "P2");
-  Merge("P2", "P3");
-  Merge("P3", "P4");
-  for (const int number : {3, 2}) {
-    AddPatient("P" + std::to_string(number), {{"INTERNALPATIENTID", 710 + number}});
-    Execute("UPDATE PATIENTSTUDY SET INTERNALPATIENTID = " + std::to_string(710 + number) +
-            " WHERE INTERNALSTUDYID = " + std::to_string(number));
-    EXPECT_EQ(Number("SELECT INTERNALPATIENTID FROM PATIENTPROBLEM"), 710 + number);
+  merge(1, 2);
+  merge(2, 3);
+  merge(3, 4);
+  for (const int number : {3, 2, 1}) {
+    take_back(number);
+    EXPECT_EQ(Number("SELECT INTERNALPATIENTID FROM PATIENTPROBLEM"), last_key) << number;
   }
+
+  merge(1, 3);
+  merge(3, 4);
+  take_back(3);
+  take_back(1);
+  merge(4, 2);
+  merge(1, 2);
+  merge(2, 3);
+  take_back(1);
+  EXPECT_EQ(Number("SELECT INTERNALPATIENTID FROM PATIENTPROBLEM"), last_key);
 }
 
 TEST_F(PatientMergeTest, AStudyIsMergedWhileMoreOfItArrives) {
