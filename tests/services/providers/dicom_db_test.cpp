@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include <tuple>
+
 #include "data/access/client_dataset.h"
 #include "data/access/provider_messages.h"
 #include "tests/services/service_test.h"
@@ -201,6 +203,35 @@ TEST_F(ServiceTest, PatientsHaveAnIDWhateverAListTakesAway) {
   };
   EXPECT_EQ(save(" p2 ", ""), "P2 UNKNOWN");
   EXPECT_THAT(save("", ""), testing::StartsWith("4711 STATION-"));
+}
+
+TEST_F(ServiceTest, ProgramsSaveRowsOfWhichTheyReadAFewColumns) {
+  for (const char* sql :
+       {"INSERT INTO PATIENTMODULE (PATIENTID, INTERNALPATIENTID) VALUES ('P1', 1)",
+        "INSERT INTO PATIENTVISIT (INTERNALPATIENTID, VISITNUMBER) VALUES (1, 'A')",
+        "INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, INTERNALSTUDYID, INTERNALPATIENTID)"
+        " VALUES ('1.2', 1, 1)",
+        "INSERT INTO GENERALSERIES (SERIESINSTANCEUID, STUDYINSTANCEUID) VALUES ('1.2.1', '1.2')",
+        "INSERT INTO SERIESOBJECTS (SOPINSTANCEUID, SERIESINSTANCEUID)"
+        " VALUES ('1.2.1.1', '1.2.1')"}) {
+    Execute(sql);
+  }
+  TZRCDSModule module(LogIn("admin"), "DicomDBProviderService");
+  for (const auto& [list, table, key, column] :
+       {std::tuple("PatientProvider", "PATIENTMODULE", "INTERNALPATIENTID", "CITY"),
+        std::tuple("PatientVisitProvider", "PATIENTVISIT", "INTERNALVISITID", "VISITDESCRIPTION"),
+        std::tuple("StudyProvider", "PATIENTSTUDY", "INTERNALSTUDYID", "STUDYDESCRIPTION"),
+        std::tuple("SeriesProvider", "GENERALSERIES", "SERIESINSTANCEUID", "SERIESDESCRIPTION"),
+        std::tuple("SeriesObjectsProvider", "SERIESOBJECTS", "SOPINSTANCEUID", "VOLUMEID")}) {
+    TZRClientDataSet rows(&module, list);
+    rows.CommandText = std::string("SELECT ") + key + ", " + column + " FROM " + table;
+    rows.Open();
+    rows.Set(column, "new");
+    EXPECT_EQ(rows.ApplyUpdates(), 0) << list;
+    EXPECT_EQ(
+        Number(std::string("SELECT COUNT(*) FROM ") + table + " WHERE " + column + " = 'new'"), 1)
+        << list;
+  }
 }
 
 TEST_F(ServiceTest, ExamsHaveVisitsOfTheirOwnPatient) {
