@@ -449,6 +449,43 @@ TEST_F(ServiceTest, FiltersAndSearchesForPriorsFollowTheNamesOfStatuses) {
 TEST_F(ServiceTest, SettingsFollowTheNumbersOfStatuses) {
   // The database knows which settings these are, and what they begin with.
   std::map<std::string, std::int32_t> declared;
+// Whatever is saved together.
+TEST_F(ServiceTest, FiltersKeepTheirStatusesWhenTheseExchangeNames) {
+  for (const std::string status : {"120", "180", "200"}) {
+    Execute("INSERT INTO SERVICELIST (SERVICEID, SERVICENAME) VALUES (" + status + ", " + status +
+            ")");
+    Execute(
+        "INSERT INTO RECEIVESERVICE (SERVICEID, STATUSQUERYFILTER)"
+        " SELECT STATUSORDER, STATUS FROM STUDYSTATUSVALUES WHERE STATUSORDER = " +
+        status);
+  }
+  Execute("INSERT INTO QUERYMODELDEFS (MODELID, QUERYTAGS) VALUES (1, 'Status:READ\\LATER')");
+  TZRCDSModule module(LogIn("admin"), "StatusProviderService");
+  TZRClientDataSet statuses(&module, "StatusQueryProvider");
+  for (const std::vector<int>& round :
+       {std::vector{180, 200}, {200, 180}, {120, 180, 200}, {200, 180, 120}}) {
+    statuses.Open();
+    std::vector<std::string> names;
+    for (const int status : round) {
+      ASSERT_TRUE(statuses.Locate({"STATUSORDER"}, {status}));
+      names.push_back(statuses->AsString("STATUS"));
+    }
+    std::ranges::rotate(names, names.begin() + 1);
+    for (std::size_t i = 0; i < round.size(); ++i) {
+      ASSERT_TRUE(statuses.Locate({"STATUSORDER"}, {round[i]}));
+      statuses.Set("STATUS", names[i]);
+    }
+    EXPECT_EQ(statuses.ApplyUpdates(), 0);
+    statuses.Close();
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM RECEIVESERVICE R JOIN STUDYSTATUSVALUES V"
+                     " ON V.STATUSORDER = R.SERVICEID AND V.STATUS = R.STATUSQUERYFILTER"),
+              3);
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM QUERYMODELDEFS JOIN STUDYSTATUSVALUES"
+                     " ON QUERYTAGS = 'Status:' || STATUS || '\\LATER' WHERE STATUSORDER = 180"),
+              1);
+  }
+}
+
   for (const DeclaredSetting& setting : Configuration().Module().Declared()) {
     const SettingValue value = setting.Value();
     if (const auto* number = std::get_if<std::int32_t>(&value)) declared[setting.Item] = *number;
