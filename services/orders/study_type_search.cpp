@@ -30,6 +30,9 @@ constexpr const char* kOrderedTypesSql = R"(
       FROM STUDYTYPES S
       JOIN MODALITIES M ON M.MODALITYID = S.MODALITYID)";
 
+// Users type codes in any letter case.
+constexpr SqlName kCode = "S.STUDYTYPECODE COLLATE UNICODE_CI";
+
 int Limit() {
   return Configuration().System().MetaSearchMaxRecordNumber.GetValue();
 }
@@ -71,7 +74,7 @@ TStudyTypeInfoList FindStudyTypes(DbClient& db, const std::string& text,
     return Rows<TStudyTypeInfoList>(db, types);
   };
   // Codes come first, and leave room for descriptions however many they are.
-  found = search({"S.STUDYTYPECODE STARTING WITH ?", wanted}, "S.STUDYTYPECODE");
+  found = search({"%s STARTING WITH ?", kCode, wanted}, "S.STUDYTYPECODE");
   const Sql described = words.SQLSubCriteria();
   if (described.empty()) return found;
   for (const TStudyTypeInfo& type : search(described, "S.DESCRIPTION")) {
@@ -89,8 +92,7 @@ TRISStudyTypeSummaryInfoList FindOrderedTypes(DbClient& db, const std::string& t
   TSQLSelect types{Sql(kOrderedTypesSql)};
   types.AddCriteria({"S.ISACTIVE = 'Y'"});
   if (!modalities.empty()) types.AddCriteria(IsIn("M.MODALITYNAME", modalities));
-  types.AddCriteria(
-      {"S.STUDYTYPECODE STARTING WITH ? OR S.DESCRIPTION CONTAINING ?", wanted, wanted});
+  types.AddCriteria({"%s STARTING WITH ? OR S.DESCRIPTION CONTAINING ?", kCode, wanted, wanted});
   types.AddOrder({"S.STUDYTYPECODE, S.DESCRIPTION"});
   types.AddRowsLimit(wanted.empty() ? 0 : Limit());
   return Rows<TRISStudyTypeSummaryInfoList>(db, types);

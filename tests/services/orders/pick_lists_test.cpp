@@ -198,12 +198,14 @@ TEST_F(PickListsTest, CodesAndStudyTypesAreFoundByTheirWords) {
   }
   EXPECT_THAT(In(forms_.FindStudyTypes("CHEST", {"CT"}, "", 0), &TStudyTypeInfo::StudyTypeCode),
               ElementsAre("CHEST1", "CT2", "ANY"));
+  EXPECT_THAT(In(forms_.FindStudyTypes("an", {}, "", 0), &TStudyTypeInfo::StudyTypeCode),
+              ElementsAre("ANY"));
   EXPECT_THAT(forms_.FindStudyTypes("\"", {}, "", 0), IsEmpty()) << "the first of a quoted text";
   EXPECT_THAT(In(forms_.FindStudyTypes("CHEST", {"MR"}, "", 0), &TStudyTypeInfo::StudyTypeCode),
               ElementsAre("ANY"));
   EXPECT_THAT(In(orders_.GetStudyTypesWithCodeOrDescription("chest", {}),
                  &TRISStudyTypeSummaryInfo::StudyTypeCode),
-              ElementsAre("CT2"));
+              ElementsAre("CHEST1", "CT2"));
 
   Insert("STUDYTYPES",
          {{"INTERNALSTUDYTYPEID", 4}, {"STUDYTYPECODE", "CHEST4"}, {"ISACTIVE", "Y"}});
