@@ -116,6 +116,9 @@ TEST_F(ServiceTest, ANewWindowPresetIsItsUsers) {
   const std::vector<DbParam> bone{
       {"USERNAME", "smith"}, {"MODALITY", "CT"}, {"PRESET", "Bone"}, {"WINDOW", 2000}};
   EXPECT_EQ(Add(admin, "DisplayProviderService", "WindowLevelProvider", bone), "");
+  std::vector<DbParam> nameless = bone;
+  nameless[2].value = " ";
+  EXPECT_NE(Add(admin, "DisplayProviderService", "WindowLevelProvider", nameless), "");
   TZRCDSModule module(LogIn("smith"), "DisplayProviderService");
   TZRClientDataSet presets(&module, "WindowLevelProvider");
   presets.Open({{"USERID", smith}});
@@ -446,9 +449,6 @@ TEST_F(ServiceTest, FiltersAndSearchesForPriorsFollowTheNamesOfStatuses) {
   EXPECT_EQ(Number("SELECT COUNT(DISTINCT STATUSQUERYFILTER) FROM RECEIVESERVICE"), 2);
 }
 
-TEST_F(ServiceTest, SettingsFollowTheNumbersOfStatuses) {
-  // The database knows which settings these are, and what they begin with.
-  std::map<std::string, std::int32_t> declared;
 // Whatever is saved together.
 TEST_F(ServiceTest, FiltersKeepTheirStatusesWhenTheseExchangeNames) {
   for (const std::string status : {"120", "180", "200"}) {
@@ -486,6 +486,9 @@ TEST_F(ServiceTest, FiltersKeepTheirStatusesWhenTheseExchangeNames) {
   }
 }
 
+TEST_F(ServiceTest, SettingsFollowTheNumbersOfStatuses) {
+  // The database knows which settings these are, and what they begin with.
+  std::map<std::string, std::int32_t> declared;
   for (const DeclaredSetting& setting : Configuration().Module().Declared()) {
     const SettingValue value = setting.Value();
     if (const auto* number = std::get_if<std::int32_t>(&value)) declared[setting.Item] = *number;
