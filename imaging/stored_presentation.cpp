@@ -118,7 +118,7 @@ Presentation StoredPresentation::Read(std::string_view sop_instance_uid, int num
 
   const auto* voi = state.vois.find(sop_instance_uid, count_from_1);
   if (voi && frame.SamplesPerPixel == 1) {  // a window is meant for gray
-    if (auto window = ReadVOI(*voi, attributes_, frame.HasNegativeValues())) {
+    if (auto window = ReadVOI(state, *voi, attributes_, frame.HasNegativeValues())) {
       presentation.WindowCenter = window->Center;
       presentation.WindowWidth = window->Width;
       presentation.VOILUT = std::move(window->Table);

@@ -19,7 +19,19 @@ TLUTSequence ReadTable(const quennic::LookupTable& table, bool has_negative_valu
           std::move(entries)};
 }
 
-std::optional<TZRVOIWindow> ReadVOI(const quennic::DVPSSoftcopyVOI& voi,
+// States from before tables had windows of their own have one for all.
+static quennic::DVPSTableWindow TableWindow(quennic::TPresentationState& state,
+                                            const quennic::DVPSSoftcopyVOI& voi,
+                                            const TZRPSDisplayAttributes& attributes) {
+  if (voi.table_window) return *voi.table_window;
+  for (const quennic::DVPSSoftcopyVOI& other : state.vois) {
+    if (other.table_window) return {};
+  }
+  return {attributes.VOILUTWindowCenter(), attributes.VOILUTWindowWidth()};
+}
+
+std::optional<TZRVOIWindow> ReadVOI(quennic::TPresentationState& state,
+                                    const quennic::DVPSSoftcopyVOI& voi,
                                     const TZRPSDisplayAttributes& attributes,
                                     bool has_negative_values) {
   if (const quennic::DVPSVOIWindow* window = voi.window()) {
@@ -32,7 +44,7 @@ std::optional<TZRVOIWindow> ReadVOI(const quennic::DVPSSoftcopyVOI& voi,
   if (!read.Table.HasData()) return std::nullopt;
   read.Width = read.Table.LUTEntries();
   read.Center = read.Table.LUTMinPixel + read.Width / 2;
-  const double center = attributes.VOILUTWindowCenter(), width = attributes.VOILUTWindowWidth();
+  const auto [center, width] = TableWindow(state, voi, attributes);
   if (width > 0 && std::isfinite(width) && std::isfinite(center)) {
     read.Width = width;
     read.Center = center;
@@ -44,7 +56,7 @@ std::optional<TZRVOIWindow> TZRPSAttribute::VOIWindow() const {
   const TZRImageAttribute& image = Attached().ImageAttribute;
   const quennic::DVPSSoftcopyVOI* voi = State()->getCurrentSoftcopyVOI();
   if (!voi) return std::nullopt;
-  auto window = ReadVOI(*voi, *this, image.PixelRepresentation() == 1);
+  auto window = ReadVOI(*State(), *voi, *this, image.PixelRepresentation() == 1);
   if (window && window->Function.empty()) window->Function = image.VOILUTFunction(frame_);
   return window;
 }
@@ -56,14 +68,14 @@ void TZRPSAttribute::SetVOIWindow(const NewVOIWindow& window) {
 
   const quennic::DVPSSoftcopyVOI* current = State()->getCurrentSoftcopyVOI();
   if (current && current->lookupTable() && !window.IgnoreVOILUT) {
-    if (!is_updating_) KeepLastChange();
-    {
-      const SilentChanges together(*File());
+    return Edit(PSChange::Display, kRefusal, [&](quennic::TPresentationState& state) {
+      state.setTableWindow({window.Center, width}, window.ImageUIDs,
+                           static_cast<quennic::Applicability>(window.Applicability));
+      const SilentChanges together(*File());  // for stations that know one for all tables
       VOILUTWindowCenter = window.Center;
       VOILUTWindowWidth = width;
-    }
-    Announce(PSChange::Display);
-    return;
+      return true;
+    });
   }
 
   Edit(PSChange::Display, kRefusal, [&](quennic::TPresentationState& state) {

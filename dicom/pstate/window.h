@@ -9,6 +9,7 @@
 namespace quennic {
 struct DVPSSoftcopyVOI;
 struct LookupTable;
+class TPresentationState;
 }  // namespace quennic
 
 namespace station {
@@ -21,8 +22,9 @@ struct TZRVOIWindow {
   TLUTSequence Table;    // takes the place of the function, and is stretched over the window
 };
 
-// Nothing for a table that is cut off. `attributes` belong to the same state.
-std::optional<TZRVOIWindow> ReadVOI(const quennic::DVPSSoftcopyVOI& voi,
+// Nothing for a table that is cut off. `voi` and `attributes` belong to the state.
+std::optional<TZRVOIWindow> ReadVOI(quennic::TPresentationState& state,
+                                    const quennic::DVPSSoftcopyVOI& voi,
                                     const TZRPSDisplayAttributes& attributes,
                                     bool has_negative_values);
 TLUTSequence ReadTable(const quennic::LookupTable& table, bool has_negative_values);

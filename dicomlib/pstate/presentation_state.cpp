@@ -127,6 +127,19 @@ OFCondition TPresentationState::setVOILUT(LookupTable table, Applicability appli
   return voi ? voi->setVOILUT(std::move(table)) : EC_IllegalCall;
 }
 
+void TPresentationState::setTableWindow(DVPSTableWindow window, std::span<const std::string> images,
+                                        Applicability applicability) {
+  const auto set = [&](DVPSSoftcopyVOI* voi) {
+    if (voi && voi->lookupTable()) voi->table_window = window;
+  };
+  if (!images.empty())
+    for (const std::string& uid : images) set(vois.find(uid, 0));
+  else if (applicability == Applicability::AllImages)
+    for (DVPSSoftcopyVOI& voi : vois) set(&voi);
+  else
+    set(createVOI(applicability));
+}
+
 void TPresentationState::deactivateVOI(Applicability applicability) {
   vois.remove(references, image_, applicability);
 }

@@ -54,6 +54,9 @@ class TPresentationState : public DcmPresentationState {
   OFCondition setVOIWindow(DVPSVOIWindow window, std::span<const ImageFrame> images,
                            bool always_new, Applicability applicability);
   OFCondition setVOILUT(LookupTable table, Applicability applicability);
+  // Changes what is seen of the tables that there are: of these images, or else as applicable.
+  void setTableWindow(DVPSTableWindow window, std::span<const std::string> images,
+                      Applicability applicability);
   void deactivateVOI(Applicability applicability);
 
   // Of the attached image and frame, created from the image where it is missing.

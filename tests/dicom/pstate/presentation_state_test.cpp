@@ -413,6 +413,26 @@ TEST_F(PresentationStateTest, AGammaTableBeginsBelowZero) {
   }
 }
 
+TEST_F(PresentationStateTest, EachImageKeepsTheWindowOfItsTable) {
+  const std::pair<std::shared_ptr<TZRDicomImage>, double> images[] = {{image_, 30},
+                                                                      {MakeImage(2), 60}};
+  state_.AddNewImageReference(*images[1].first, 0);
+  for (const auto& [image, center] : images) {
+    state_.AttachImage(image, 0);
+    state_.SetVOIWindow({.Center = 50, .Width = 100});
+    state_.SetGammaVOILUT(2);
+    state_.SetVOIWindow({.Center = center, .Width = 20});
+  }
+  const auto read = std::dynamic_pointer_cast<TZRDicomPS>(ReadDicomObject(object_->ToBytes()));
+  for (TZRPSAttribute* state : {&state_, &read->PSAttribute}) {
+    for (const auto& [image, center] : images) {
+      state->AttachImage(image, 0);
+      EXPECT_EQ(state->VOIWindow()->Center, center);
+      EXPECT_TRUE(state->VOIWindow()->Table.HasData());
+    }
+  }
+}
+
 TEST_F(PresentationStateTest, AWindowHasItsDecimalsInAllCountries) {
   const FrontEndLocale german("de_DE");
   if (!german.IsSet()) GTEST_SKIP() << "no sources of locales";
