@@ -13,6 +13,7 @@
 #include <boost/algorithm/string/predicate.hpp>
 #include <boost/algorithm/string/replace.hpp>
 
+#include "data/dicomtypes/dicom_dates.h"
 #include "dicom/image/mammography.h"
 #include "dicom/image/mammography_view.h"
 #include "foundation/numbers.h"
@@ -86,12 +87,27 @@ std::string MagnificationAnnotation(const AnnotatedImage& image) {
   return General(image.Magnification);
 }
 
+// Enhanced images may tell both as one value. Nothing where that is none.
+std::string PartOfAcquisition(const AnnotatedImage& image, std::string (*part)(std::string_view),
+                              std::string (*to_display)(std::string_view)) {
+  const std::string text = part(image.Image.SeriesObjectAttribute.AcquisitionDateTime());
+  try {
+    return to_display(text.substr(0, text.find_first_of("+-")));
+  } catch (const std::runtime_error&) {
+    return {};
+  }
+}
+
 std::string AcquisitionDateAnnotation(const AnnotatedImage& image) {
-  return FirstOf(image, {{0x0008, 0x0022}, {0x0008, 0x0023}, {0x0008, 0x0021}});
+  std::string date = FirstOf(image, {{0x0008, 0x0022}});
+  if (date.empty()) date = PartOfAcquisition(image, GetDicomDTDatePart, DicomDAToDisplayStr);
+  return date.empty() ? FirstOf(image, {{0x0008, 0x0023}, {0x0008, 0x0021}}) : date;
 }
 
 std::string AcquisitionTimeAnnotation(const AnnotatedImage& image) {
-  return FirstOf(image, {{0x0008, 0x0032}, {0x0008, 0x0033}, {0x0008, 0x0031}});
+  std::string time = FirstOf(image, {{0x0008, 0x0032}});
+  if (time.empty()) time = PartOfAcquisition(image, GetDicomDTTimePart, DicomTMToDisplayStr);
+  return time.empty() ? FirstOf(image, {{0x0008, 0x0033}, {0x0008, 0x0031}}) : time;
 }
 
 // The date and the time must belong together.

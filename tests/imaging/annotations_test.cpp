@@ -76,6 +76,11 @@ TEST(Annotations, FillInTemplates) {
   image.DicomInfo().SetTagStr({0x0018, 0x0010}, "Iodine");
   EXPECT_EQ(expand("@00180010@"), "C+ Iodine");
 
+  image.DicomInfo().SetTagStr({0x0008, 0x0023}, "20240203");
+  image.DicomInfo().SetTagStr({0x0008, 0x0033}, "150000");
+  image.DicomInfo().SetTagStr({0x0008, 0x002A}, "20240131123000.5");
+  EXPECT_EQ(expand("@00080022@ @00080032@"), expand("@0008002A@")) << "not the content's";
+
   image.ImageAttribute.SetTagInt({0x0028, 0x0008}, 20);
   EXPECT_EQ(expand("@00200013@[ (%FrameNumber%)] [x]", 4), "1 (5) [x]");
   EXPECT_EQ(expand("Frame: %FRAMENUMBER%", 4), "Slice: 5");
