@@ -76,7 +76,7 @@ constexpr const char* kTakeVersionsSql = R"(
                      WHERE P.SOPINSTANCEUID = D.REFSOPINSTANCEUID AND P.DOCTYPEID = 1)))";
 
 // Copies of a document in the other studies of its group, once it leaves that or is of another
-// type.
+// type. One in its own study, with which another one was merged, isn't listed beside it.
 constexpr const char* kCopiesInGroupSql = R"(
   SELECT C.SOPINSTANCEUID
     FROM GETSRSOPINSTANCEUIDS(:OLD) C
@@ -84,8 +84,19 @@ constexpr const char* kCopiesInGroupSql = R"(
     LEFT JOIN SROBJECTS R ON R.SOPINSTANCEUID = C.SOPINSTANCEUID
     LEFT JOIN PDFOBJECTS P ON P.SOPINSTANCEUID = C.SOPINSTANCEUID
    WHERE C.SOPINSTANCEUID <> :NEW
-     AND (COALESCE(R.DOCTYPEID, P.DOCTYPEID) <> :TYPE
+     AND (T.MEMBER = STUDY_OF_OBJECT(:OLD) OR COALESCE(R.DOCTYPEID, P.DOCTYPEID) <> :TYPE
           OR NOT EXISTS(SELECT 1 FROM READ_TOGETHER(T.MEMBER) WHERE MEMBER = :STUDY)))";
+
+// Copies in a group that wait for a signature, which is meant for what the document says by now.
+constexpr const char* kCopiesToSignSql = R"(
+  SELECT Q.SOPINSTANCEUID
+    FROM GETSRSOPINSTANCEUIDS(:OLD) C
+    JOIN READ_TOGETHER(:STUDY) T ON T.MEMBER = STUDY_OF_OBJECT(C.SOPINSTANCEUID)
+    JOIN SIGNQUEUE Q ON Q.SOPINSTANCEUID = C.SOPINSTANCEUID
+    LEFT JOIN SROBJECTS R ON R.SOPINSTANCEUID = C.SOPINSTANCEUID
+    LEFT JOIN PDFOBJECTS P ON P.SOPINSTANCEUID = C.SOPINSTANCEUID
+   WHERE Q.NEEDTOSIGN = 'Y' AND Q.DELETEPENDING IS DISTINCT FROM 'Y'
+     AND COALESCE(R.DOCTYPEID, P.DOCTYPEID) = :TYPE)";
 
 class TSRInfoService : public TZRSecureRemoteADODataModule, public ISRInfoService {
  public:
@@ -256,6 +267,13 @@ class TSRInfoService : public TZRSecureRemoteADODataModule, public ISRInfoServic
       Execute(*this, {"UPDATE AMENDMENTREQUEST SET TARGETSOPINSTANCEUID = ?"
                       " WHERE TARGETSOPINSTANCEUID = ?",
                       new_uid, old_uid});
+      for (const std::string& copy : Column<StringArray>(
+               *this, kCopiesToSignSql, {{"OLD", old_uid}, {"STUDY", study}, {"TYPE", type}})) {
+        Execute(*this, {"UPDATE SIGNQUEUE SET SOPINSTANCEUID = ? WHERE SOPINSTANCEUID = ? AND NOT"
+                        " EXISTS(SELECT 1 FROM SIGNQUEUE WHERE SOPINSTANCEUID = ?)",
+                        old_uid, copy, old_uid});
+        Execute(*this, {"DELETE FROM SIGNQUEUE WHERE SOPINSTANCEUID = ?", copy});
+      }
       if (!old_stays) {
         for (const std::string& copy : Column<StringArray>(
                  *this, kCopiesInGroupSql,

@@ -204,6 +204,42 @@ TEST_F(GroupedReportsTest, ADraftWaitsOnceAfterItsStudiesWereMerged) {
   EXPECT_EQ(Reports("VERIFIED = 'Y'"), 2);
 }
 
+TEST_F(GroupedReportsTest, ADraftIsSignedOnceWhoseCopyIsFiledAnewMeanwhile) {
+  Store(*WriteReport(kDraft, "No findings"));
+  Group(kFirst, kStudy);
+  EXPECT_TRUE(signing_.ScheduleSignReportTask(kStudy, kDraft, "", 0, true, true, false));
+  std::string uid;
+  CoSRInfoService(admin_).UpdateReportTypeAndTitle(kFirst, Waiting(kFirst).at(0), 1, "CHEST", uid);
+  SignWaitingReports(ServerConnection());
+  for (const char* study : {kFirst, kStudy}) EXPECT_TRUE(Waiting(study).empty()) << study;
+  EXPECT_EQ(Reports("VERIFIED = 'Y' AND STUDY_OF_OBJECT(SOPINSTANCEUID) = (SELECT INTERNALSTUDYID"
+                    " FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = '1.2.3.2')"),
+            1);
+}
+
+TEST_F(GroupedReportsTest, ASignedReportIsListedOnceAfterItsStudiesWereMerged) {
+  Store(*WriteReport(kDraft, "No findings"));
+  Group(kFirst, kStudy);
+  Sign(kStudy, kDraft);
+  EXPECT_EQ(Reports("VERIFIED = 'Y'"), 2);
+  TMergeStudyOperationInfo merge;
+  merge.OldStudyInstanceUID = kStudy;
+  merge.NewStudyInstanceUID = kFirst;
+  CoPatientMergeService(admin_).MergeTwoStudies(merge);
+  CoSRInfoService service(admin_);
+  const auto listed = [&] {
+    StringArray uids;
+    for (const auto& report : service.GetCurrentStudySRInfo("", "", kFirst).ReportInfoList) {
+      if (report.IsSigned) uids.push_back(report.SOPInstanceUID);
+    }
+    return uids;
+  };
+  ASSERT_EQ(listed().size(), 1);
+  std::string uid;
+  service.UpdateReportTypeAndTitle(kFirst, listed().at(0), 1, "CORRECTED", uid);
+  EXPECT_EQ(listed(), StringArray{uid});
+}
+
 // Lists show what lies in the first study of a group.
 TEST_F(GroupedReportsTest, AMergeHidesNoReport) {
   Store(*WriteReport("1.2.3.1.8.0", "Lost"));
