@@ -192,7 +192,8 @@ class TSRInfoService : public TZRSecureRemoteADODataModule, public ISRInfoServic
       StoreNewVersion(*report, SessionUserName());
       const std::string uid = report->SeriesObjectAttribute.SOPInstanceUID();
       // Recipients of the old version must be able to find it.
-      const bool stays = DistributedOrScheduledToDistribute(SOPInstanceUID);
+      const bool stays =
+          DistributedOrScheduledToDistribute(SOPInstanceUID) || WaitsToBeSent(SOPInstanceUID);
       Replace(SOPInstanceUID, uid, study_uid, ReportType, stays,
               /*is_unsigned=*/is_moved && !document.IsSigned() && !had_signed_version);
       if (!stays) ReportSOPInstanceUID = uid;
@@ -206,6 +207,15 @@ class TSRInfoService : public TZRSecureRemoteADODataModule, public ISRInfoServic
   }
 
  private:
+  // As a file or by mail. The queues name the version that somebody has chosen.
+  bool WaitsToBeSent(const std::string& uid) {
+    return Value<int>(*this, {"SELECT FIRST 1 1 FROM RDB$DATABASE"
+                              " WHERE EXISTS(SELECT 1 FROM RPTEXPORTQUEUE WHERE SOPINSTANCEUID = ?)"
+                              " OR EXISTS(SELECT 1 FROM EMAILQUEUE WHERE SOPINSTANCEUID = ?)",
+                              uid, uid})
+        .has_value();
+  }
+
   void CheckMayRefile(const std::string& uid, const std::string& study_uid, bool is_report) {
     const std::string_view right = is_report ? "CANAMENDREPORT" : "CANCREATEDOC";
     if (!HasRight(right)) {
@@ -257,6 +267,13 @@ class TSRInfoService : public TZRSecureRemoteADODataModule, public ISRInfoServic
         remove(new_uid);
         return false;
       }
+      for (const std::string& copy : Column<StringArray>(
+               *this, kCopiesToSignSql, {{"OLD", old_uid}, {"STUDY", study}, {"TYPE", type}})) {
+        Execute(*this, {"UPDATE SIGNQUEUE SET SOPINSTANCEUID = ? WHERE SOPINSTANCEUID = ? AND NOT"
+                        " EXISTS(SELECT 1 FROM SIGNQUEUE WHERE SOPINSTANCEUID = ?)",
+                        old_uid, copy, old_uid});
+        Execute(*this, {"DELETE FROM SIGNQUEUE WHERE SOPINSTANCEUID = ?", copy});
+      }
       Execute(*this, {"UPDATE SIGNQUEUE SET SOPINSTANCEUID = ?, STUDYINSTANCEUID = ?"
                       " WHERE SOPINSTANCEUID = ?",
                       new_uid, study_uid, old_uid});
@@ -267,13 +284,6 @@ class TSRInfoService : public TZRSecureRemoteADODataModule, public ISRInfoServic
       Execute(*this, {"UPDATE AMENDMENTREQUEST SET TARGETSOPINSTANCEUID = ?"
                       " WHERE TARGETSOPINSTANCEUID = ?",
                       new_uid, old_uid});
-      for (const std::string& copy : Column<StringArray>(
-               *this, kCopiesToSignSql, {{"OLD", old_uid}, {"STUDY", study}, {"TYPE", type}})) {
-        Execute(*this, {"UPDATE SIGNQUEUE SET SOPINSTANCEUID = ? WHERE SOPINSTANCEUID = ? AND NOT"
-                        " EXISTS(SELECT 1 FROM SIGNQUEUE WHERE SOPINSTANCEUID = ?)",
-                        old_uid, copy, old_uid});
-        Execute(*this, {"DELETE FROM SIGNQUEUE WHERE SOPINSTANCEUID = ?", copy});
-      }
       if (!old_stays) {
         for (const std::string& copy : Column<StringArray>(
                  *this, kCopiesInGroupSql,

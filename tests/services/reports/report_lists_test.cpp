@@ -200,7 +200,13 @@ TEST_F(ReportListTest, IsFiledAnewUnderAnotherType) {
   });
   EXPECT_EQ(Number("SELECT COUNT(*) FROM SROBJECTS WHERE TITLE = 'TO HOUSE'"), 1);
 
-  // Users who got a report must be able to find it again.
+  // Users who got a report must be able to find it again, and those who are to get it.
+  for (const char* sending : {"RPTEXPORTQUEUE", "EMAILQUEUE"}) {
+    Execute("INSERT INTO " + std::string(sending) + " (SOPINSTANCEUID) VALUES ('1.2.3.1.8.1')");
+    service.UpdateReportTypeAndTitle(kStudy, "1.2.3.1.8.1", 1, "FINAL", uid);
+    EXPECT_EQ(uid, "") << sending;
+    Execute("DELETE FROM " + std::string(sending));
+  }
   Execute("UPDATE SROBJECTS SET DISTRIBUTED = 'Y' WHERE SOPINSTANCEUID = '1.2.3.1.8.1'");
   service.UpdateReportTypeAndTitle(kStudy, "1.2.3.1.8.1", 1, "FINAL", uid);
   EXPECT_EQ(uid, "");
