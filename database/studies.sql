@@ -450,6 +450,14 @@ BEGIN
   DO SUSPEND;
 END^
 
+-- Sound that somebody is to type, and no note to colleagues.
+CREATE OR ALTER FUNCTION IS_DICTATION (MODALITY VARCHAR(16), SERIESDESCRIPTION VARCHAR(64))
+RETURNS BOOLEAN
+AS
+BEGIN
+  RETURN MODALITY = 'AU' AND COALESCE(SERIESDESCRIPTION, '') NOT STARTING WITH 'VOICE NOTE';
+END^
+
 -- Whether there is a report of the study or of another one of its group, or a dictation; or whether such a
 -- report is signed.
 CREATE OR ALTER FUNCTION HAS_READING (STUDY INTEGER, ONLYSIGNED BOOLEAN = FALSE)
@@ -461,8 +469,10 @@ BEGIN
         FROM READ_TOGETHER(:STUDY) T
        WHERE COUNT_REPORTS(T.MEMBER, :ONLYSIGNED) > 0
           OR EXISTS(SELECT 1 FROM GENERALSERIES A
-                     WHERE :ONLYSIGNED IS NOT TRUE AND A.INTERNALSTUDYID = T.MEMBER AND A.MODALITY = 'AU'
-                       AND COALESCE(A.SERIESDESCRIPTION, '') NOT STARTING WITH 'VOICE NOTE'));
+                     WHERE :ONLYSIGNED IS NOT TRUE AND A.INTERNALSTUDYID = T.MEMBER
+                       AND IS_DICTATION(A.MODALITY, A.SERIESDESCRIPTION)
+                       AND EXISTS(SELECT 1 FROM SERIESOBJECTS
+                                   WHERE SERIESINSTANCEUID = A.SERIESINSTANCEUID)));
 END^
 
 -- A study that counts as read has to be read again if nothing is left of what was said about it; one that

@@ -1,5 +1,6 @@
 // What was dictated for a study, and what is attached to messages, as front ends play and show it.
 
+#include "contract/object_storage_service.h"
 #include "contract/wadolibrary.h"
 #include "data/access/datasnap_connection.h"
 #include "dicom/documents/audio.h"
@@ -60,6 +61,15 @@ TEST_F(ReportTest, PlaysWhatWasDictated) {
     CoAudioService(LogIn("House")).GetAudio(kStudy, "", uid, 1, mime_type, data, may_be_kept);
     EXPECT_EQ(data.size(), size) << "dictations have a right of their own";
   }
+
+  // A voice note doesn't tell what somebody has found, so that nothing is left of that then.
+  Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 180");
+  const auto status = [] { return Number("SELECT STATUSORDER FROM PATIENTSTUDY"); };
+  CoObjectStorageService storage(admin_);
+  storage.DeleteObject("1.2.3.1.7.1", "");
+  EXPECT_EQ(status(), 180);
+  storage.DeleteObject("1.2.3.1.8.1", "");
+  EXPECT_EQ(status(), 120);
 }
 
 TEST_F(ReportTest, ShowsAttachmentsToThoseWhoSeeTheMessage) {

@@ -546,6 +546,17 @@ TEST_F(ReportListTest, WhatIsToBeAmendedGoesWithItsReportToAnotherExam) {
   CoSRInfoService(admin_).UpdateReportTypeAndTitle(other, std::string(uid), 1, "FINAL", uid);
   EXPECT_EQ(status(other), 170);
   EXPECT_EQ(status(kStudy), 200);
+
+  // Somebody deletes it instead.
+  requests[0].SourceSOPInstanceUID = "1.2.3.1.8.9";
+  amendments.PostAmendmentRequestList(kStudy, "", "", requests, true, saved);
+  ASSERT_EQ(status(kStudy), 170);
+  Store(*WriteReport("1.2.3.1.8.10", "A fracture"));
+  Execute("UPDATE SROBJECTS SET VERIFIED = 'Y' WHERE SOPINSTANCEUID = '1.2.3.1.8.10'");
+  CoSRInfoService(admin_).DeleteSRObject("1.2.3.1.8.9", "");
+  EXPECT_EQ(status(kStudy), 200);
+  amendments.GetReportAmendmentRequestList(kStudy, "1.2.3.1.8.10", study);
+  EXPECT_TRUE(study.AmendmentWithoutRequestEnabled);
 }
 
 // Its file still names the patient who had the study before.
