@@ -401,8 +401,12 @@ TEST_F(PatientMergeTest, EachOfThreeWhoBecameOneGetsTheirOwnBack) {
     for (const int patient : {701, 703}) {
       Insert("PATIENTALLERGIES", {{"INTERNALPATIENTID", patient}, {"ALLERGYNAME", "Nuts"}});
       Insert("PATIENTPROBLEM", {{"INTERNALPATIENTID", patient}, {"PROBCODEID", 1}});
-      Insert("INSURANCECOVERAGE",
-             {{"INTERNALCOVERAGEID", patient}, {"INTERNALPAYERID", 1}, {"INSUREDID", "17"}});
+      Insert("PATIENTMEDICATIONS", {{"INTERNALPATIENTID", patient}, {"DRUGNAME", "Aspirin"}});
+      Insert("PATIENTRACE", {{"INTERNALPATIENTID", patient}, {"RACECODE", "2106-3"}});
+      Insert("INSURANCECOVERAGE", {{"INTERNALCOVERAGEID", patient},
+                                   {"INTERNALPAYERID", 1},
+                                   {"INSUREDID", "17"},
+                                   {"PATIENTRELATION", patient == 701 ? "SELF" : "CHILD"}});
       Insert("PATIENTCOVERAGEMAP",
              {{"INTERNALPATIENTID", patient}, {"INTERNALCOVERAGEID", patient}});
     }
@@ -418,8 +422,13 @@ TEST_F(PatientMergeTest, EachOfThreeWhoBecameOneGetsTheirOwnBack) {
       EXPECT_EQ(know("PATIENTIDHISTORY WHERE PATIENTID = 'A-OLD'"), "711");
       EXPECT_EQ(know("PATIENTALLERGIES"), "703; 711");
       EXPECT_EQ(know("PATIENTPROBLEM"), "703; 711");
+      EXPECT_EQ(know("PATIENTMEDICATIONS"), "703; 711");
+      EXPECT_EQ(know("PATIENTRACE"), "703; 711");
       EXPECT_EQ(know("PATIENTCOVERAGEMAP"), "703; 711");
       EXPECT_EQ(Number("SELECT COUNT(*) FROM INSURANCECOVERAGE"), 2) << "each can be corrected";
+      EXPECT_EQ(know("PATIENTCOVERAGEMAP JOIN INSURANCECOVERAGE USING (INTERNALCOVERAGEID)"
+                     " WHERE PATIENTRELATION = 'SELF'"),
+                "711");
       EXPECT_EQ(know("PATIENTMODULE WHERE BIRTHDATE = '1970-01-31'"), "703; 711");
       EXPECT_EQ(know("PATIENTMODULE WHERE NOTES = 'Asthma'"), "711");
     }
