@@ -190,6 +190,19 @@ int ChosenNumber(DbClient& db, const TSeriesRecord& form, const TSeriesRecord& s
                                      std::to_string(number) + ".");
 }
 
+// Stands for the session that has moved a series: what is drawn on images follows these.
+constexpr std::string_view kFollowed = "ITS IMAGES";
+
+// Whether the series has followed its images since the form was read, which still names the study
+// that they came from.
+bool HasFollowedSince(DbClient& db, const TSeriesRecord& form) {
+  return form.SeriesTimeStamp > 0 &&
+         Value<int>(db, {"SELECT 1 FROM GENERALSERIES WHERE SERIESINSTANCEUID = ?"
+                         " AND MOVEDSINCE > ? AND MOVEDSESSIONGUID = ?",
+                         form.SeriesInstanceUID, form.SeriesTimeStamp, std::string(kFollowed)})
+             .has_value();
+}
+
 // A form from before somebody else moved the series names the study that it came from, and would
 // take it back there.
 void CheckIsStillThere(DbClient& db, const TSeriesRecord& form, const TSeriesRecord& stored,
@@ -214,6 +227,19 @@ bool IsMerged(DbClient& db, const TPatientRecord& patient) {
       .has_value();
 }
 
+// Labels of a spine, which name the frame of reference of the images that show them.
+constexpr const char* kLabelsSql = R"(
+  SELECT DISTINCT G.SERIESINSTANCEUID
+    FROM GENERALSERIES G
+    JOIN SERIESOBJECTS D ON D.SERIESINSTANCEUID = G.SERIESINSTANCEUID
+   WHERE G.INTERNALSTUDYID = ? AND G.MODALITY = 'SPL'
+     AND D.FRAMEOFREFERENCEUID IN (SELECT FRAMEOFREFERENCEUID FROM SERIESOBJECTS
+                                    WHERE SERIESINSTANCEUID = ?)
+     AND NOT EXISTS(SELECT 1 FROM GENERALSERIES S
+                      JOIN SERIESOBJECTS I ON I.SERIESINSTANCEUID = S.SERIESINSTANCEUID
+                     WHERE S.INTERNALSTUDYID = G.INTERNALSTUDYID AND S.MODALITY <> 'SPL'
+                       AND I.FRAMEOFREFERENCEUID = D.FRAMEOFREFERENCEUID))";
+
 // Series of the study that hold only what was drawn on images of a series that has left it, or was
 // selected among them.
 std::vector<std::string> FindFollowers(DbClient& db, int study, const std::string& moved) {
@@ -233,6 +259,9 @@ std::vector<std::string> FindFollowers(DbClient& db, int study, const std::strin
                           study, moved});
        row.Fetch();) {
     followers.push_back(row[0].AsString());
+  }
+  for (const std::string& labels : Column<StringArray>(db, {kLabelsSql, study, moved})) {
+    followers.push_back(labels);
   }
   return followers;
 }
@@ -364,6 +393,7 @@ std::string SaveSeriesRecord(DbClient& db, TSeriesRecord series, const StudyEdit
                   series.SeriesInstanceUID});
   const Ref<TSeriesRecord> stored = ReadSeries(db, series.SeriesInstanceUID);
   if (stored) {
+    if (HasFollowedSince(db, series)) series.InternalStudyID = stored->InternalStudyID;
     CheckIsStillThere(db, series, *stored, editor);
     series.InternalStudyID =
         *Value<int>(db, {"SELECT PLACE_FOR_SERIES(CAST(? AS VARCHAR(64)), CAST(? AS INTEGER))"
@@ -420,6 +450,9 @@ std::string SaveSeriesRecord(DbClient& db, TSeriesRecord series, const StudyEdit
         TSeriesRecord form = *follower;
         form.InternalStudyID = series.InternalStudyID;
         SaveSeriesRecord(db, form, editor);
+        Execute(db, {"UPDATE GENERALSERIES SET MOVEDSESSIONGUID = ?, CHANGEDBYSESSION = ?"
+                     " WHERE SERIESINSTANCEUID = ?",
+                     std::string(kFollowed), editor.session_guid, uid});
       }
     }
   } else {

@@ -7,6 +7,7 @@
 #include "data/storage/atomic_file.h"
 #include "data/storage/dicom_file_system.h"
 #include "data/storage/free_name.h"
+#include "dicom/documents/spine.h"
 #include "dicom/image/mammography.h"
 #include "dicom/import/rows/import_step.h"
 #include "dicom/video.h"
@@ -225,6 +226,10 @@ void InstanceStep::ProcessImageInfo() {
   auto* image = dynamic_cast<TZRDicomImage*>(&object_);
   if (!image) {
     row_.AssignFieldValue("LOSSYRATIO", 0);
+    if (object_.SeriesAttribute.Modality() == "SPL") {
+      row_.AssignFieldValue("FRAMEOFREFERENCEUID",
+                            TZRDicomSpineLabeling(object_.File()).FrameOfReferenceUID());
+    }
     return;
   }
   row_.AssignFieldValue("LOSSYRATIO", std::lround(attribute.LossyImageCompressionRatio()));

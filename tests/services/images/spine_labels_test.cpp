@@ -1,3 +1,4 @@
+#include "contract/patient_study_series_record_service.h"
 #include "contract/replication_service.h"
 #include "dicom/documents/spine.h"
 #include "foundation/config/config_main.h"
@@ -6,6 +7,7 @@
 #include "imaging/picture/picture.h"
 #include "tests/services/images/render_test.h"
 #include "tests/support/documents.h"
+#include "tests/support/rows.h"
 
 namespace station {
 namespace {
@@ -62,6 +64,20 @@ TEST_F(SpineLabelsTest, AreDrawnWhereTheRequestWantsAnnotations) {
   const Answer without = GetImage(request);
   EXPECT_EQ(without.error.ErrorString, "");
   EXPECT_TRUE(is_marked(20, 30));
+}
+
+TEST_F(SpineLabelsTest, FollowTheirImagesToAnotherExam) {
+  Label("1.9.1", "110000", {20, 30});
+  Label("1.9.2", "110000", {20, 30}, "1.2.3.70");
+  ProcessObject(*CTImage{.StudyInstanceUID = "1.2.4", .SeriesInstanceUID = "1.2.4.1"}.Make());
+  CoPatientStudySeriesRecordService records(admin_);
+  TSeriesRecord series = *records.GetSeriesRecordWithSeriesUID(image_.SeriesInstanceUID);
+  series.InternalStudyID = records.GetDetailedStudyRecordWithStudyUID("1.2.4")->InternalStudyID;
+  records.SaveAndReturnUpdatedSeriesRecord(series, 0, "");
+  EXPECT_EQ(ReadRows(*BorrowConnection(*GetADODBPool()),
+                     "SELECT STUDYINSTANCEUID FROM GENERALSERIES WHERE MODALITY = 'SPL' ORDER BY"
+                     " SERIESINSTANCEUID"),
+            "1.2.4; 1.2.3.1");
 }
 
 TEST_F(SpineLabelsTest, GoOutAsTheyWereCorrected) {

@@ -427,6 +427,15 @@ TEST_F(RecordsTest, WhatWasDrawnOnImagesFollowsThemToAnotherStudy) {
     EXPECT_EQ(saved.InternalStudyID, wanted);
   }
   EXPECT_THAT(studies(), ElementsAre(wanted, wanted, wanted, wanted, former));
+
+  TSeriesRecord open = *records.GetSeriesRecordWithSeriesUID(drawn.SeriesInstanceUID);
+  move(moved, former);
+  open.SeriesDescription = "MARKS";
+  const TSeriesRecord saved = Save(open);
+  EXPECT_EQ(saved.SeriesDescription, "MARKS");
+  EXPECT_EQ(saved.InternalStudyID, former) << "where its images are by now";
+  move(drawn, wanted);
+  EXPECT_THAT(studies(), ElementsAre(wanted, former, wanted, wanted, former)) << "on purpose";
 }
 
 TEST_F(RecordsTest, TheAuditTellsWhoCorrectedThem) {
