@@ -130,6 +130,11 @@ bool IsSameTime(TDateTime a, TDateTime b) {
   return std::abs(a - b) < kTwoSeconds;
 }
 
+bool IsNewer(TDateTime time, TDateTime other) {
+  constexpr double kSecond = 1.0 / 86400, kHalfMillisecond = kSecond / 2000;
+  return time - other > kSecond + kHalfMillisecond;
+}
+
 TDateTime IncMinutes(TDateTime value, int minutes) {
   const DayAndTime parts = Split(value);
   return Join(kDayZero + days{parts.day} + milliseconds{parts.milliseconds} +

@@ -4,6 +4,7 @@
 #include <map>
 #include <numeric>
 
+#include "foundation/dates.h"
 #include "foundation/text.h"
 
 namespace station {
@@ -90,8 +91,8 @@ void DbRow::AssignFieldValue(std::string_view column, int number) {
 }
 
 void DbRow::AssignFieldDateTime(std::string_view column, TDateTime value) {
-  constexpr double kSecond = 1.0 / 86400;
-  if (IsNull(column) || std::abs(AsDateTime(column) - value) > kSecond) Set(column, value);
+  const TDateTime stored = AsDateTime(column);
+  if (IsNull(column) || IsNewer(stored, value) || IsNewer(value, stored)) Set(column, value);
 }
 
 void DbRow::AssignFieldFloat(std::string_view column, double value) {

@@ -469,7 +469,7 @@ void FollowToPatient(DbClient& db, const ServiceConnection& station, const TZRDi
   const TPatientRegistrationInfo patient = PatientRegistration(object);
   const TDateTime made = TimeOfRevision(object.SeriesObjectAttribute).value_or(0);
   if (!stored || patient.PatientID.empty() ||
-      made - stored->AsDateTime("STUDYTIMESTAMP") <= kSecond ||
+      !IsNewer(made, stored->AsDateTime("STUDYTIMESTAMP")) ||
       (patient.PatientID == stored->AsString("PATIENTID") &&
        patient.IssuerOfPatientID == stored->AsString("ISSUEROFPATIENTID")) ||
       MayBeOwner(*db.Connection(), *stored, patient, StudyClue::UID)) {

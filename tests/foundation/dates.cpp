@@ -32,6 +32,15 @@ TEST(Dates, DecodesAndEncodes) {
   EXPECT_EQ(DecodeDateTime(EncodeDate(2020, 1, 1) - kMillisecond / 10), (CalendarTime{2020, 1, 1}));
 }
 
+TEST(Dates, ASecondLaterIsNoMoreAtAnyTime) {
+  for (int second = 0; second < 59; ++second) {
+    const TDateTime time = EncodeDate(2026, 12, 29) + EncodeTime(8, 30, second);
+    const TDateTime next = EncodeDate(2026, 12, 29) + EncodeTime(8, 30, second + 1);
+    EXPECT_FALSE(IsNewer(next, time)) << second;
+    EXPECT_TRUE(IsNewer(next + kMillisecond, time)) << second;
+  }
+}
+
 TEST(Dates, RefusesWhatIsNoMoment) {
   EXPECT_THROW(EncodeDate(2021, 2, 29), EConvertError);
   EXPECT_THROW(EncodeDate(0, 1, 1), EConvertError);

@@ -4,6 +4,7 @@
 #include "foundation/config/config_main.h"
 #include "foundation/config/dicom_settings.h"
 #include "foundation/config/system_settings.h"
+#include "foundation/dates.h"
 #include "foundation/text.h"
 #include "foundation/utc_offset.h"
 
@@ -88,7 +89,7 @@ std::optional<TDateTime> Arrival::Time(const Text& date, const Text& time,
 }
 
 bool Arrival::IsNewer(std::optional<TDateTime> told, TDateTime time_stamp) const {
-  return options.process_all || (told && *told - time_stamp > kSecond);
+  return options.process_all || (told && station::IsNewer(*told, time_stamp));
 }
 
 bool Arrival::TrustsDatabase() const {

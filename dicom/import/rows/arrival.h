@@ -12,8 +12,6 @@
 
 namespace station {
 
-inline constexpr double kSecond = 1.0 / 86400;
-
 // When a device made an object: as it says itself, and by the station's clock.
 struct TimeOfMaking {
   std::string date, time;

@@ -17,6 +17,7 @@
 #include "dicom/pstate/presentation_state.h"
 #include "foundation/config/config_main.h"
 #include "foundation/config/system_settings.h"
+#include "foundation/dates.h"
 #include "foundation/log.h"
 #include "foundation/text.h"
 
@@ -218,7 +219,7 @@ bool RowSearch::HasMovedHere(const std::string& file_name) const {
   const auto recorded = GlobalDICOMFileSystem().GetVolumeByID(found_.volume_id);
   const TDateTime revised = found_.instance->AsDateTime("LASTREVISEDDATE");
   return recorded && recorded->VolumeType() == TVolumeRecord::kDisk &&
-         !recorded->FileExists(file_name) && found_.told && revised - *found_.told <= kSecond;
+         !recorded->FileExists(file_name) && found_.told && !IsNewer(revised, *found_.told);
 }
 
 void RowSearch::FindParents() {

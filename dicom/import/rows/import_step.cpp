@@ -1,11 +1,11 @@
 #include "dicom/import/rows/import_step.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "data/access/or_null.h"
 #include "data/dicomtypes/dicom_dates.h"
 #include "dicom/import/emptied_columns.h"
+#include "foundation/dates.h"
 #include "foundation/files.h"
 #include "foundation/text.h"
 #include "foundation/utc_offset.h"
@@ -103,7 +103,7 @@ void ImportStep::ExchangeTime(DbRow& row, const char* column, std::optional<int>
   if (own && !RowWins(row, column, precedence)) return row.AssignFieldDateTime(column, *own);
   if (row.IsNull(column)) return;
   const TDateTime stored = row.AsDateTime(column);
-  if (own && std::abs(*own - stored) <= kSecond) return;
+  if (own && !IsNewer(*own, stored) && !IsNewer(stored, *own)) return;
   const int row_offset = utc_offset.value_or(GetLocalUTCOffset(stored));
   const int object_offset = GetTimeBiasInt(object_.SeriesObjectAttribute.UTCOffset());
   changes_.Set(date, ConvertDateTimeToDicomDAForBias(row_offset, object_offset, stored));

@@ -13,6 +13,7 @@
 #include "dicom/video.h"
 #include "foundation/config/config_main.h"
 #include "foundation/config/system_settings.h"
+#include "foundation/dates.h"
 #include "foundation/utc_offset.h"
 
 namespace station {
@@ -153,7 +154,7 @@ bool InstanceStep::TellsWhenMade() const {
   const auto stored =
       ConvertDicomDTToDateTime(object_.DicomInfo().GetTagStr(kInstanceCoercionDateTime), offset);
   return !stored ||
-         LocalTimeFromUTC(ConvertTimeToUTC(offset, *stored)) - *arrival_.made.here > kSecond;
+         IsNewer(LocalTimeFromUTC(ConvertTimeToUTC(offset, *stored)), *arrival_.made.here);
 }
 
 bool InstanceStep::IsNewerThanFile() const {

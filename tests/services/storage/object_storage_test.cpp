@@ -134,12 +134,12 @@ class ObjectStorageTest : public ServiceTest {
                     .GetReplicationObjectEx(series, false, "", true, told));
     return told;
   }
-  static void Hear(const Binary& told) {
-    EXPECT_EQ(CoObjectStorageService(ServerConnection())
-                  .ReplicateObjectWithPriority(told, "", 0, "OTHER", "TOLVANE")
-                  .Message,
-              "");
+  static std::string Answer(const Binary& told) {
+    return CoObjectStorageService(ServerConnection())
+        .ReplicateObjectWithPriority(told, "", 0, "OTHER", "TOLVANE")
+        .Message;
   }
+  static void Hear(const Binary& told) { EXPECT_EQ(Answer(told), ""); }
 
   // Another station corrects the CT, and this one does so later. Only then does it hear of that,
   // and gets the next image.
@@ -1313,7 +1313,7 @@ TEST_F(ObjectStorageTest, AnAccessionNumberThatAnotherStationHasMadeCountsAsMade
     Store(*own.Make());
     ASSERT_NE(Stored(number), made);
     told_there = TellOf(own.SOPInstanceUID());
-    Hear(told);
+    EXPECT_EQ(Answer(told).empty(), instance == 2) << "the same image is no newer";
     EXPECT_EQ(Stored(number), made) << instance;
   }
   ForgetAll();
