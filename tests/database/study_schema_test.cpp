@@ -230,6 +230,18 @@ TEST_F(StudySchemaTest, TimersDontMindAChangeOfTheClock) {
   }
 }
 
+// In the hour that comes twice. A clock that was wrong is another matter.
+TEST_F(StudySchemaTest, ALaterChangeHasALaterTimeThoughTheClockGoesBack) {
+  for (const auto& [ahead, stays_ahead] : {std::pair(35, true), {95, false}}) {
+    EXPECT_EQ(
+        Row(fmt::format("SELECT DATEDIFF(SECOND FROM CAST('NOW' AS TIMESTAMP) TO TIME_OF_CHANGE("
+                        "DATEADD({} MINUTE TO CAST('NOW' AS TIMESTAMP)))) / 600"
+                        " FROM RDB$DATABASE",
+                        ahead)),
+        stays_ahead ? "3" : "0");
+  }
+}
+
 TEST_F(StudySchemaTest, TheWorklistFollowsWhatStudiesAreFoundBy) {
   AddStudy();
   Run("INSERT INTO FACILITIES (INTERNALFACILITYID, FACILITYNAME) VALUES (1, 'North')");
