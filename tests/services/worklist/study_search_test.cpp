@@ -30,7 +30,7 @@ class StudySearchTest : public WorklistTest {
                         {"SSN", "123-45-678"},
                         {"BIRTHDATE", "1980-05-17"}});
     AddPatient("P200",
-               {{"FAMILYNAME", "O'Neil"}, {"ACCOUNTNUMBER", "P1-ACC"}, {"SSN", "85.07.30/033-28"}});
+               {{"FAMILYNAME", "O'Neil"}, {"ACCOUNTNUMBER", "P1-ACC"}, {"SSN", "85.07.30/033+28"}});
     AddStudy(1, "P100",
              {{"STUDYDATETIME", "2024-06-01 09:00"},
               {"UTCOFFSET", 120},
@@ -102,7 +102,7 @@ TEST_F(StudySearchTest, EachCriterionFindsItsStudies) {
       {R"({"PatientID": "-"})", {}},
       {R"({"PatientID": "123-4"})", {1, 2}},
       {R"({"SSN": "12345"})", {1, 2}},
-      {R"({"SSN": "85.07.30/033"})", {3}},
+      {R"({"SSN": "85.07.30/033+28"})", {3}},
       {R"({"IssuerOfPatientID": " \\CITY\\STATE"})", {1, 2, 3}},
       {R"({"IssuerOfPatientID": "STATE\\"})", {}},
       {R"({"StudyInstanceUID": "1.2.2"})", {2}},
