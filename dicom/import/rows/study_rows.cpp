@@ -7,6 +7,7 @@
 #include "data/access/priority_model.h"
 #include "data/dicomtypes/dicom_codes.h"
 #include "data/dicomtypes/dicom_dates.h"
+#include "dicom/import/emptied_columns.h"
 #include "dicom/import/rows/columns.h"
 #include "dicom/import/rows/import_step.h"
 #include "dicom/import/session_context.h"
@@ -214,15 +215,14 @@ void StudyStep::ProcessSender() {
 // The first object of a study may lack its numbers, as reports and presentation states do. The ones
 // that a station has made of the study's key give way to those that others bring, also where a file
 // that has the made ones is read again. Those of an order stay: the people who make the exam were
-// told of them. So does one that has taken the place of a wrong number, which a user has emptied
-// since the exam was made.
+// told of them. So does one that has taken the place of a wrong number, which a user has emptied.
 void StudyStep::ReplaceMadeNumbers(const std::string& made_elsewhere) {
   if (!row_.IsStored()) return;
   const std::string made = MadeNumber(row_);
-  const auto is_settled = [&] {
+  const auto is_settled = [&](const char* column) {
     return row_.AsString("HL7UPDATED") == "Y" || !row_.IsNull("INTERNALSTUDYTYPEID") ||
-           (row_.AsString("ISCORRECTED") == "Y" && row_.AsString("ACCESSIONNUMBER") != made &&
-            HasImages(connection_, row_));
+           std::ranges::count(FindEmptiedColumns(connection_, 2, row_.AsInteger("INTERNALSTUDYID")),
+                              column) > 0;
   };
   // Who opened an exam that has joined this one since was shown the number that it had.
   const auto repeats_joined = [&] {
@@ -237,7 +237,7 @@ void StudyStep::ReplaceMadeNumbers(const std::string& made_elsewhere) {
     if (brings_made && !stored.empty() && !arrival_.options.process_all &&
         (!is_made || StaysBeside(made_elsewhere))) {
       changes_.Set(number, stored);
-    } else if (is_made && !is_settled()) {
+    } else if (is_made && !is_settled(column)) {
       row_.AssignFieldValue(column, brought);
     }
   }

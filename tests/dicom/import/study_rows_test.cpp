@@ -392,6 +392,21 @@ TEST_F(ImportStudyRowsTest, MadeNumbersGiveWayToThoseOfTheDeviceUnlessTheyWereOr
   }
 }
 
+TEST_F(ImportStudyRowsTest, AStudyIDComesLateUnlessAUserHasEmptiedIt) {
+  Import(*MakeObject(1));
+  const std::string made = Rows("SELECT INTERNALSTUDYID FROM PATIENTSTUDY");
+  DbStatement(connection_, "UPDATE PATIENTSTUDY SET ISCORRECTED = 'Y', STUDYDESCRIPTION = 'Thorax'")
+      .Execute();
+  for (const std::string& expected : {std::string("S7"), made}) {
+    auto image = MakeNewerObject(2);
+    image->SeriesObjectAttribute.SetSOPInstanceUID("1.2.9." + expected.substr(1));
+    image->StudyAttribute.StudyID = "S7";
+    Import(*image);
+    EXPECT_EQ(Rows("SELECT STUDYID FROM PATIENTSTUDY"), expected);
+    DbStatement(connection_, "UPDATE PATIENTSTUDY SET STUDYID = INTERNALSTUDYID").Execute();
+  }
+}
+
 TEST_F(ImportStudyRowsTest, VisitIsFoundByItsNumberAndKeepsHeightAndWeight) {
   auto object = MakeObject(1);
   object->VisitAttribute.AdmissionID = "V100";
@@ -597,6 +612,10 @@ TEST_F(ImportStudyRowsTest, LateImagesOfAMergedExamDoNotRenameTheOneThatStays) {
   };
   Import(*image(1, "1.2.3", false));
   Import(*image(2, "1.2.4", false));
+  // Whatever users have corrected there.
+  DbStatement(connection_,
+              "UPDATE PATIENTSTUDY SET ISCORRECTED = 'Y' WHERE STUDYINSTANCEUID = '1.2.4'")
+      .Execute();
   DbStatement(connection_, "EXECUTE PROCEDURE MERGESTUDIES('1.2.4', '1.2.3', 'admin')").Execute();
   Import(*image(3, "1.2.4", true));
   const char* const exam =
