@@ -349,6 +349,10 @@ TEST_F(ServiceTest, MachinesAreFoundHoweverTheirNameWasTyped) {
   const auto machine = CoCacheDistributionService(admin).GetClientMachineItem("Desk7");
   ASSERT_TRUE(machine);
   EXPECT_EQ(machine->Location, "here");
+  Execute("INSERT INTO CONNECTIONPATHS VALUES ('P')");
+  Execute("INSERT INTO CONNECTIONPATHDETAILS VALUES ('P', 1, 0, 'Desk7')");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM CONNECTIONPATHDETAILS WHERE CONNECTIONITEMNAME = 'DESK7'"),
+            1);
 }
 
 TEST_F(ServiceTest, DocumentsKeepTheirTypes) {
