@@ -180,6 +180,8 @@ int ApplyParentInfo(const ParentInfo& info, TZRDicomObject& object) {
   if (!DCMMergeDatasetToDataset(source->Handle(), object.Handle())) {
     throw EInvalidDICOM("Corrections can't be put into the object");
   }
+  // Its series is listed apart from what people report, but others know no such modality.
+  if (object.SeriesAttribute.Modality() == "CADSR") object.SeriesAttribute.Modality = "SR";
   object.File()->SetModified();
 
   const int study_offset = GetTimeBiasInt(instance.UTCOffset());

@@ -197,8 +197,11 @@ TEST_F(DocumentImportTest, StoredDocumentsFollowTheDatabase) {
   const std::string long_title(64, 'x');
   selection->SetTitle("\xC3\x9C" + long_title);
   const auto pdf = MakePDF("1.9.6");
+  const auto findings = MakeReport("1.9.8", QUENNIC_REPORT_COMPREHENSIVE);
+  findings->DicomInfo().SetTagStr({0x0008, 0x0016}, "1.2.840.10008.5.1.4.1.1.88.50");
+  findings->SeriesAttribute.SeriesInstanceUID = "1.2.3.1.8";
   for (TZRDicomObject* document : std::initializer_list<TZRDicomObject*>{
-           state.get(), report.get(), selection.get(), pdf.get()}) {
+           state.get(), report.get(), selection.get(), pdf.get(), findings.get()}) {
     ProcessObject(*document);
   }
   Execute("UPDATE PATIENTMODULE SET FAMILYNAME = 'ROE'");
@@ -230,6 +233,8 @@ TEST_F(DocumentImportTest, StoredDocumentsFollowTheDatabase) {
   update(*pdf);
   EXPECT_EQ(pdf->GetTitle() + " " + pdf->GetDocumentType(), "Consent PRIOR REPORT");
   EXPECT_EQ(pdf->PDFAttribute.ContentCreatorName(), "Wilson");
+  update(*findings);
+  EXPECT_EQ(findings->SeriesAttribute.Modality(), "SR") << "outside of this station's lists";
 
   const auto stranger = MakePDF("1.9.7");
   EXPECT_THROW(UpdateObject(*BorrowConnection(*GetADODBPool()), *stranger), EDicomDB);
