@@ -168,7 +168,7 @@ std::vector<DVPSVOIWindow> readVOIWindows(DcmItem& image) {
     if (!window) continue;
     if (window->explanation.empty())
       window->explanation =
-          fmt::format("window center={:g} width={:g}", window->center, window->width);
+          fmt::format("window center={:G} width={:G}", window->center, window->width);
     windows.push_back(std::move(*window));
   }
   return windows;
