@@ -174,7 +174,7 @@ TMailboxAddressInfoList DirectAddressOperations::GetUnlinkedRegisteredDirectAddr
                                IsIn("INTERNALUSERID", AUserIDs)});
   const Sql of_these = facilities.empty() ? Sql("1 = 1") : IsIn("D.INTERNALFACILITYID", facilities);
   return ReadDirectAddresses(
-      *this, {"WHERE L.MAILBOXID IS NULL AND %s AND %s ORDER BY D.DIRECTADDRESS ROWS ?",
+      *this, {"WHERE M.MAILBOXID IS NULL AND %s AND %s ORDER BY D.DIRECTADDRESS ROWS ?",
               BeginsWith(ASearchCriteria), of_these, MostRecords()});
 }
 

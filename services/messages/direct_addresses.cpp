@@ -16,7 +16,7 @@ namespace {
 constexpr int kMessagingAddressWidth = 128;  // in messages
 
 constexpr const char* kAddressesSql = R"(
-SELECT COALESCE(L.MAILBOXID, 0) AS MAILBOXID, M.MAILBOXNAME, D.INTERNALFACILITYID AS FACILITYID,
+SELECT COALESCE(M.MAILBOXID, 0) AS MAILBOXID, M.MAILBOXNAME, D.INTERNALFACILITYID AS FACILITYID,
        F.FACILITYNAME, D.INTERNALUSERID AS USERID, D.DIRECTADDRESS AS MESSAGINGADDRESS,
        IIF(D.INTERNALUSERID < 1, F.FACILITYNAME, U.USERNAME) AS MESSAGINGENTITYID, D.NPI,
        D.NPILOCATION AS NPIFACILITY, F.REFERRING AS ISREFERRING, F.IMAGING AS ISIMAGING,
@@ -55,6 +55,10 @@ Sql BeginsWith(const std::string& search) {
 }
 
 void LinkToMailbox(DbClient& db, int mailbox, const TMailboxAddressInfo& address) {
+  // Members of one that was deleted have read the mail until now.
+  Execute(db, {"DELETE FROM MAILBOXADDRESS WHERE UPPER(MESSAGINGADDRESS) = UPPER(?)"
+               " AND MAILBOXID <> ? AND MAILBOXID NOT IN (SELECT MAILBOXID FROM MAILBOX)",
+               address.MessagingAddress, mailbox});
   Execute(db, {"UPDATE OR INSERT INTO MAILBOXADDRESS"
                " (MAILBOXID, MESSAGINGADDRESS, MESSAGINGENTITYID) VALUES (?, ?, ?)"
                " MATCHING (MAILBOXID, MESSAGINGADDRESS)",

@@ -74,7 +74,7 @@ TMailboxInfoList ReadMailboxes(DbClient& db, const Sql& condition) {
   TMailboxInfoList mailboxes = ReadMailboxSummaries(db, condition);
   HandOut(Rows<TMailboxUserInfoList>(db, kMembersSql), &TMailboxUserInfo::MailboxID, mailboxes,
           &TMailboxInfo::MailboxID, &TMailboxInfo::UserList);
-  HandOut(ReadDirectAddresses(db, {"WHERE L.MAILBOXID IS NOT NULL ORDER BY D.DIRECTADDRESS"},
+  HandOut(ReadDirectAddresses(db, {"WHERE M.MAILBOXID IS NOT NULL ORDER BY D.DIRECTADDRESS"},
                               "LEFT JOIN"),
           &TMailboxAddressInfo::MailboxID, mailboxes, &TMailboxInfo::MailboxID,
           &TMailboxInfo::AddressList);

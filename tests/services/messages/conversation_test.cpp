@@ -571,14 +571,35 @@ TEST_F(ConversationTest, TheAddressBookOffersWhoCanBeReached) {
 TEST_F(ConversationTest, MessagesOutliveTheirMailbox) {
   Execute("INSERT INTO MAILBOX (MAILBOXID, MAILBOXNAME) VALUES (7, 'BOX')");
   Execute("INSERT INTO MAILBOXUSER (MAILBOXID, USERID) VALUES (7, :ID)", {{"ID", cid.id}});
+  Execute("INSERT INTO MAILBOXADDRESS (MAILBOXID, MESSAGINGADDRESS) VALUES (7, 'desk@direct')");
   ASSERT_EQ(ann.Sends(Letter(ann, {"BOX"})), "");
+  Insert("MESSAGES",
+         {{"MESSAGEID", 901}, {"STATUS", 0}, {"MESSAGETYPE", 0}, {"MESSAGEFOLDERID", 1}});
+  Insert("MESSAGETOUSERLIST",
+         {{"MESSAGEID", 901}, {"MESSAGINGADDRESS", "Desk@direct"}, {"ADDRESSTYPE", 2}});
   TMailboxInfoList saved, refused;
   IntArray keys;
   EXPECT_EQ(CoMessageService(admin_).PostMailbox({}, {7}, saved, refused, keys).ErrorMessage, "");
   EXPECT_EQ(Number("SELECT COUNT(*) FROM MAILBOX WHERE MAILBOXID = 7"), 0);
-  EXPECT_EQ(cid.Messages().GetUnreadMessageCount(), 1);
-  EXPECT_THAT(cid.Sees(), SizeIs(1));
+  EXPECT_EQ(cid.Messages().GetUnreadMessageCount(), 2);
+  EXPECT_THAT(cid.Sees(), SizeIs(2));
   EXPECT_THAT(eve.Sees(), IsEmpty());
+
+  // Whoever gets the address gets its mail.
+  Insert("FACILITIES", {{"INTERNALFACILITYID", 901}, {"FACILITYNAME", "North"}});
+  Insert("DIRECTREGISTERED",
+         {{"DIRECTADDRESS", "desk@direct"}, {"INTERNALUSERID", -1}, {"INTERNALFACILITYID", 901}});
+  EXPECT_THAT(CoMessageService(admin_).GetUnlinkedRegisteredDirectAddressList("desk", {}),
+              SizeIs(1));
+  TMailboxInfoList boxes;
+  TMailboxInfo& box = boxes.Add();
+  box.MailboxID = -1;
+  box.MailboxName = "NEW BOX";
+  box.UserList.Add().UserID = eve.id;
+  box.AddressList.Add().MessagingAddress = "desk@direct";
+  CoMessageService(admin_).PostMailbox(boxes, {}, saved, refused, keys);
+  EXPECT_THAT(cid.Sees(), SizeIs(1));
+  EXPECT_THAT(eve.Sees(), SizeIs(1));
 }
 
 TEST_F(ConversationTest, AMailboxThatIsRenamedInASummaryKeepsItsMembers) {
