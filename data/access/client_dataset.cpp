@@ -1,6 +1,7 @@
 #include "data/access/client_dataset.h"
 
 #include <algorithm>
+#include <compare>
 #include <string_view>
 
 #include "foundation/text.h"
@@ -38,15 +39,31 @@ bool IsThere(const DataRow& row) {
   return row.State() != RowState::Deleted;
 }
 
-bool IsAt(const DataRow& row, const PacketPosition& position) {
-  return std::ranges::equal(ValuesOf(row, position.Fields), position.Values, {}, &DbValue::Get,
-                            &DbValue::Get);
-}
+// What the fields of a stored row hold in the database.
+class StoredKey {
+ public:
+  StoredKey(const RowColumns& columns, const std::vector<std::string>& fields) {
+    for (const std::string& field : fields) columns_.push_back(ColumnIndex(columns, field));
+  }
 
-bool HasSameValues(const DataRow& a, const DataRow& b, const std::vector<std::string>& fields) {
-  return std::ranges::all_of(
-      fields, [&](const std::string& field) { return a[field].Get() == b[field].Get(); });
-}
+  std::strong_ordering Compare(const DataRow& a, const DataRow& b) const {
+    for (const std::size_t column : columns_) {
+      const auto &left = a.OldValue(column).Get(), &right = b.OldValue(column).Get();
+      if (left != right)
+        return left < right ? std::strong_ordering::less : std::strong_ordering::greater;
+    }
+    return std::strong_ordering::equal;
+  }
+  bool Has(const DataRow& row, const std::vector<DbValue>& values) const {
+    return row.IsStored() &&
+           std::ranges::equal(columns_, values, [&](std::size_t column, const DbValue& value) {
+             return row.OldValue(column).Get() == value.Get();
+           });
+  }
+
+ private:
+  std::vector<std::size_t> columns_;
+};
 
 }  // namespace
 
@@ -95,7 +112,6 @@ RecordsRequest TZRClientDataSet::PrepareForOpen() {
 
 void TZRClientDataSet::CompleteAfterOpen(RecordsAnswer answer) {
   data_ = std::move(answer.Records);
-  written_.clear();
   next_packet_ = std::move(answer.Position);
   active_ = true;
   current_ = Find(0);
@@ -115,7 +131,6 @@ bool TZRClientDataSet::Open(std::vector<DbParam> params) {
 void TZRClientDataSet::Close() {
   SavePlace();
   data_ = {};
-  written_.clear();
   current_ = 0;
   active_ = false;
   next_packet_.reset();
@@ -124,22 +139,43 @@ void TZRClientDataSet::Close() {
 int TZRClientDataSet::GetNextPacket() {
   if (!next_packet_) return 0;
   int count = 0;
-  // A row that was written here may be deleted again, and then no packet could begin with it.
-  const auto is_next = [&](const DataRow& row) { return IsAt(row, *next_packet_); };
+  // A row that is here may be deleted, and then no packet could begin with it.
+  const auto begins_here = [&] {
+    const StoredKey key(*data_.columns, next_packet_->Fields);
+    return std::ranges::any_of(
+        data_.rows, [&](const DataRow& row) { return key.Has(row, next_packet_->Values); });
+  };
   do {
     RecordsRequest request = Request(PacketRecords);
     request.OwnerData.Position = next_packet_;
     RecordsAnswer answer = GetRecords(request);
+    if (answer.Records.rows.empty()) break;
+    if (answer.Position && std::ranges::equal(answer.Position->Values, next_packet_->Values, {},
+                                              &DbValue::Get, &DbValue::Get)) {
+      throw EZRClientDSError("Several rows of " + ProviderName + " have the same PacketFields");
+    }
     count += static_cast<int>(answer.Records.rows.size());
-    std::erase_if(answer.Records.rows, [&](const DataRow& row) {
-      return std::ranges::any_of(written_, [&](const DataRow& known) {
-        return HasSameValues(row, known, next_packet_->Fields);
-      });
-    });
+    LeaveOutKnown(answer.Records);
     AppendData(answer.Records);
     next_packet_ = std::move(answer.Position);
-  } while (next_packet_ && std::ranges::any_of(written_, is_next));
+  } while (next_packet_ && begins_here());
   return count;
+}
+
+void TZRClientDataSet::LeaveOutKnown(RowSet& packet) {
+  const StoredKey key(*packet.columns, next_packet_->Fields);
+  const auto is_less = [&](const DataRow* a, const DataRow* b) { return key.Compare(*a, *b) < 0; };
+  std::vector<DataRow*> arrived;
+  for (DataRow& row : packet.rows) arrived.push_back(&row);
+  std::ranges::sort(arrived, is_less);
+  for (DataRow& row : data_.rows) {
+    const auto again = std::ranges::lower_bound(arrived, &row, is_less);
+    if (!row.IsStored() || again == arrived.end() || is_less(&row, *again)) continue;
+    if (row.State() == RowState::Unchanged) row = **again;
+    (*again)->Delete();
+    arrived.erase(again);
+  }
+  std::erase_if(packet.rows, [](const DataRow& row) { return !IsThere(row); });
 }
 
 void TZRClientDataSet::AppendData(const RowSet& records) {
@@ -317,12 +353,7 @@ void TZRClientDataSet::Reconcile(const std::optional<RowSet>& result) {
   if (!result) return;
   // Deleted rows may go, the others stay in their order.
   auto before = std::count_if(data_.rows.begin(), data_.rows.begin() + current_, IsThere);
-  const RowSet changes = data_.Changes();
   data_.Reconcile(*result);
-  for (std::size_t i = 0; next_packet_ && i < changes.rows.size(); ++i) {
-    const DataRow& row = result->rows[i];
-    if (row.State() == RowState::Unchanged && IsThere(changes.rows[i])) written_.push_back(row);
-  }
   current_ = 0;
   while (!Eof() && (!IsThere(data_.rows[current_]) || before-- > 0)) ++current_;
 }

@@ -125,6 +125,9 @@ class VEXDRA_EXPORTED TZRClientDataSet {
   auto Ask(std::string_view operation, F&& run) const;
   RecordsRequest Request(int count) const;
   RecordsAnswer GetRecords(const RecordsRequest& request);
+  // A row that somebody has moved further on since it came is in a later packet again. It stays
+  // where it is, with the values that it has by now.
+  void LeaveOutKnown(RowSet& packet);
 
   // Goes to the first row from there on that passes, and fetches packets until there is one. Where
   // that fails, the current row stays.
@@ -139,9 +142,6 @@ class VEXDRA_EXPORTED TZRClientDataSet {
 
   TZRCDSModule& module_;
   RowSet data_;
-  // Rows that were written. Where they lie further on now, a later packet brings them again, with
-  // what belongs to them in other tables.
-  std::vector<DataRow> written_;
   std::size_t current_ = 0;
   bool active_ = false;
   std::optional<PacketPosition> next_packet_;  // none: all rows are there

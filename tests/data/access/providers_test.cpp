@@ -345,6 +345,20 @@ TEST_P(ProvidersTest, PacketsHideNoRowAndBringNoneTwice) {
   while (rows.Next()) {
   }
   EXPECT_EQ(rows.Data().rows.size(), 26U);
+
+  // Others make the first one the last one, which a later packet brings again.
+  rows.Open();
+  Execute("UPDATE COLORPALETTE SET GRAYVALUE = 400 WHERE COLORPALETTEID = " +
+          std::to_string(rows->AsInteger("COLORPALETTEID")));
+  while (rows.Next()) {
+  }
+  EXPECT_EQ(rows.Data().rows.size(), 26U);
+  EXPECT_EQ(rows.Data().rows[0].AsInteger("GRAYVALUE"), 400);
+
+  rows.PacketFields = {"PALETTEID"};
+  rows.Open();
+  EXPECT_EQ(Failure([&] { rows.GetNextPacket(); }),
+            "Several rows of Palettes have the same PacketFields");
 }
 
 TEST_P(ProvidersTest, CallersBringQueriesThatOnlyRead) {
