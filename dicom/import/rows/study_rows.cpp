@@ -1,6 +1,7 @@
 // The study of an object: its row, status and priority.
 
 #include <algorithm>
+#include <charconv>
 #include <utility>
 
 #include "data/access/or_null.h"
@@ -68,6 +69,7 @@ class StudyStep : public ImportStep {
   void ProcessPriority(Precedence precedence);
   std::string TakeNumberMadeElsewhere();
   bool StaysBeside(const std::string& made_elsewhere) const;
+  bool WasMadeForDeletedExam(const std::string& number) const;
   void ReplaceMadeNumbers(const std::string& made_elsewhere);
   void RememberMadeNumber(const std::string& made_elsewhere);
   void ProcessTexts(Precedence precedence);
@@ -233,7 +235,8 @@ void StudyStep::ReplaceMadeNumbers(const std::string& made_elsewhere) {
     const std::string stored = row_.AsString(column), brought = number();
     if (brought.empty() || brought == stored) continue;
     const bool is_made = stored == made;
-    const bool brings_made = brought == made || brought == made_elsewhere || repeats_joined();
+    const bool brings_made = brought == made || brought == made_elsewhere || repeats_joined() ||
+                             WasMadeForDeletedExam(brought);
     if (brings_made && !stored.empty() && !arrival_.options.process_all &&
         (!is_made || StaysBeside(made_elsewhere))) {
       changes_.Set(number, stored);
@@ -247,10 +250,21 @@ void StudyStep::ReplaceMadeNumbers(const std::string& made_elsewhere) {
 // one of them has told the other one what its users have corrected. The number of an exam that has
 // joined this one here is gone.
 bool StudyStep::StaysBeside(const std::string& made_elsewhere) const {
-  if (row_.AsString("STUDYINSTANCEUID") != arrival_.study_uid) return true;
+  if (made_elsewhere.empty() || row_.AsString("STUDYINSTANCEUID") != arrival_.study_uid) {
+    return true;
+  }
   const std::string made = MadeNumber(row_);
   return std::pair(made.size(), made) <= std::pair(made_elsewhere.size(), made_elsewhere) ||
          IsCorrected(2, "S.INTERNALSTUDYID", row_.AsInteger("INTERNALSTUDYID"));
+}
+
+// Readers may save a report on an exam that was deleted meanwhile, and of which more has come.
+bool StudyStep::WasMadeForDeletedExam(const std::string& number) const {
+  if (!RepeatsWhatWasShown()) return false;
+  int key = 0;
+  std::from_chars(number.data(), number.data() + number.size(), key);
+  return std::to_string(key) == number && key > 0 && key < row_.AsInteger("INTERNALSTUDYID") &&
+         !FindStudy(connection_, key);
 }
 
 // Empty where no station tells it.

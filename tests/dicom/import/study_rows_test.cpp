@@ -652,5 +652,26 @@ TEST_F(ImportStudyRowsTest, AMergedExamKeepsItsMadeNumberWhenReadersSaveWhatThey
   EXPECT_EQ(saved->StudyAttribute.AccessionNumber(), made);
 }
 
+TEST_F(ImportStudyRowsTest, AnExamThatComesAgainKeepsItsNumberWhenReadersSaveWhatTheyHadOpened) {
+  const auto image = [](int number) {
+    auto object = MakeObject(number);
+    object->StudyAttribute.AccessionNumber = "";
+    return object;
+  };
+  const auto shown = image(1);
+  Import(*shown);
+  DbStatement(connection_, "DELETE FROM PATIENTSTUDY").Execute();
+  Import(*image(2));
+  const char* const kept = "SELECT ACCESSIONNUMBER, STUDYID FROM PATIENTSTUDY";
+  const std::string made = Rows(kept);
+  const auto report = MakeNewerObject(3);
+  report->StudyAttribute.AccessionNumber = shown->StudyAttribute.AccessionNumber();
+  report->StudyAttribute.StudyID = shown->StudyAttribute.StudyID();
+  Import(*report, {.is_from_reader = true});
+  EXPECT_EQ(Rows(kept), made);
+  EXPECT_EQ(report->StudyAttribute.AccessionNumber() + " " + report->StudyAttribute.StudyID(),
+            made);
+}
+
 }  // namespace
 }  // namespace station
