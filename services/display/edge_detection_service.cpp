@@ -101,7 +101,7 @@ class TEdgeDetectionService : public TZRSecureRemoteADODataModule, public IEdgeD
       studies = GetLocalRelevantPriors(*this, StudyInstanceUID, PriorQueryModelID,
                                        CallerID(InternalUserID));
     }
-    studies.push_back(StudyUIDIfVisible(*this, SessionUserID(), StudyInstanceUID));
+    studies.push_back(OpenStudyUIDIfVisible(*this, SessionUserID(), StudyInstanceUID));
 
     // An image that was stored anew still has the edges of its former version.
     TSQLSelect unknown = SelectImages(

@@ -27,7 +27,8 @@ constexpr const char* kRightsSql = R"(
   FROM ROLELIST R JOIN USERLIST U ON U.ROLEID = R.ROLEID
   WHERE U.USERID = :USERID)";
 
-// Key images first; the others only as far as the user may see them.
+// Key images first; the others only as far as the user may see them. The patient may have got
+// another ID since the caller was told of the study.
 constexpr const char* kSeriesSql = R"(
   SELECT G.SERIESINSTANCEUID, G.SERIESDESCRIPTION, G.SERIESNUMBER, G.INTERNALSERIESID,
          G.BODYPARTEXAMINED AS BODYPART, G.MODALITY, G.LATERALITY, G.SERIESDATETIME, G.IMAGETYPE3,
@@ -35,7 +36,12 @@ constexpr const char* kSeriesSql = R"(
   FROM PATIENTSTUDY S
   JOIN PATIENTMODULE P ON P.INTERNALPATIENTID = S.INTERNALPATIENTID
   JOIN GENERALSERIES G ON G.INTERNALSTUDYID = S.INTERNALSTUDYID
-  WHERE S.STUDYINSTANCEUID = :STUDYINSTANCEUID AND P.PATIENTID = STORED_PATIENTID(:PATIENTID)
+  WHERE S.STUDYINSTANCEUID = :STUDYINSTANCEUID
+    AND (P.PATIENTID = STORED_PATIENTID(:PATIENTID)
+         OR EXISTS(SELECT 1 FROM PATIENTIDHISTORY H
+                    WHERE H.INTERNALPATIENTID = P.INTERNALPATIENTID
+                      AND H.PATIENTID = STORED_PATIENTID(:PATIENTID)
+                      AND COALESCE(H.HASNEWOWNER, H.ISBORROWED) IS NULL))
     AND CASE G.MODALITY WHEN 'KO' THEN :KEYIMAGES WHEN 'HC' THEN :CONSENTS ELSE :IMAGES END = 'Y'
     AND COALESCE(G.MODALITY, '') NOT IN ('PR', 'SR', 'SPL', 'AU', 'CADSR', 'DOC')
   ORDER BY IIF(G.MODALITY = 'KO', 0, 1), G.SERIESNUMBER, G.INTERNALSERIESID)";
@@ -208,7 +214,7 @@ class TImageQueryService : public TZRSecureRemoteADODataModule, public IImageQue
     TReturnError error;
     try {
       std::vector<FrameSet> sets =
-          ReadSeries(PatientID, StudyUIDIfVisible(*this, SessionUserID(), StudyInstanceUID));
+          ReadSeries(PatientID, OpenStudyUIDIfVisible(*this, SessionUserID(), StudyInstanceUID));
       const auto& viewing = Configuration().System();
       SplitSeries(sets,
                   {viewing.SplitUSImageIntoFrameset.GetValue(), DisplayMGViewsInAnatomicalPosition,

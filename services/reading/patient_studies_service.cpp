@@ -84,14 +84,14 @@ class TPatientStudiesAndLinkedPatientStudiesService
   }
 
   TPSMappingInfoArray GetStudyPSMap(const std::string& StudyInstanceUID) override {
-    return ReadPresentationStates(*this, IfVisible(StudyInstanceUID),
+    return ReadPresentationStates(*this, OpenStudy(StudyInstanceUID),
                                   Configuration().System().MaxPSPerSeries.GetValue());
   }
 
   bool GetStudyKOMap(const std::string& StudyInstanceUID,
                      TKeyObjectMutiFrameInfoList& KOMultiFrameInfoList,
                      TKeyObjectMappingInfoList& KOMappingInfoList) override {
-    const std::string uid = IfVisible(StudyInstanceUID);
+    const std::string uid = OpenStudy(StudyInstanceUID);
     KOMappingInfoList = ReadKeyImages(*this, uid);
     KOMultiFrameInfoList = Rows<TKeyObjectMutiFrameInfoList>(
         *this, "SELECT * FROM FIND_ALL_KOMULTIFRAMEINFO(:UID)", {{"UID", uid}});
@@ -102,14 +102,15 @@ class TPatientStudiesAndLinkedPatientStudiesService
                        TStudySummaryInfo& StudySummary) override {
     const Ref<TStudySummaryInfo> summary = Row<TStudySummaryInfo>(
         *this, kSummarySql,
-        {{"UID", IfVisible(StudyInstanceUID)}, {"OWNOFFSET", GetLocalUTCOffset()}});
+        {{"UID", StudyUIDIfVisible(*this, SessionUserID(), StudyInstanceUID)},
+         {"OWNOFFSET", GetLocalUTCOffset()}});
     if (summary) StudySummary = *summary;
     return summary.IsPresent();
   }
 
  private:
-  std::string IfVisible(const std::string& study_uid) {
-    return StudyUIDIfVisible(*this, SessionUserID(), study_uid);
+  std::string OpenStudy(const std::string& study_uid) {
+    return OpenStudyUIDIfVisible(*this, SessionUserID(), study_uid);
   }
 
   // The user who sees the lists. The caller's choice counts only for calls without a session.

@@ -74,6 +74,10 @@ std::string StudyUIDIfVisible(DbClient& db, int user_id, const std::string& stud
   return ReadsStudy(db, user_id, study, scope) ? study_uid : "";
 }
 
+std::string OpenStudyUIDIfVisible(DbClient& db, int user_id, const std::string& study_uid) {
+  return StudyUIDIfVisible(db, user_id, PresentStudyUID(db, study_uid).value_or(study_uid));
+}
+
 std::string ObjectUIDIfVisible(DbClient& db, int user_id, const std::string& sop_instance_uid) {
   return SeesObject(db, user_id, sop_instance_uid) ? sop_instance_uid : "";
 }

@@ -33,6 +33,9 @@ int StudyKeyIfVisible(DbClient& db, int user_id, int internal_study_id);
 // empty text if the user may not see the patient.
 std::string StudyUIDIfVisible(DbClient& db, int user_id, const std::string& study_uid,
                               StudyScope scope = StudyScope::InHand);
+// Does the same for what a viewer has open. It may have joined another study since: returns the UID
+// of that one then.
+std::string OpenStudyUIDIfVisible(DbClient& db, int user_id, const std::string& study_uid);
 // Does the same for an image, a report or another object. One that isn't here is nobody's.
 std::string ObjectUIDIfVisible(DbClient& db, int user_id, const std::string& sop_instance_uid);
 

@@ -57,9 +57,9 @@ class TSeriesRecordsService : public TZRSecureRemoteADODataModule, public ISerie
 
   TChildSeriesList FindAllSeriesPathForStudy(const std::string& StudyInstanceUID,
                                              int PrimaryInternalStudyID) override {
-    auto series =
-        Rows<TChildSeriesList>(*this, std::string(kPathColumns) + "GET_ALLSERIES_PATH(:UID, 'Y')",
-                               {{"UID", IfVisible(StudyInstanceUID)}});
+    auto series = Rows<TChildSeriesList>(
+        *this, std::string(kPathColumns) + "GET_ALLSERIES_PATH(:UID, 'Y')",
+        {{"UID", OpenStudyUIDIfVisible(*this, SessionUserID(), StudyInstanceUID)}});
     if (PrimaryInternalStudyID > 0 && ReadsStudy(*this, SessionUserID(), PrimaryInternalStudyID)) {
       for (TChildSeriesInfo& each : Rows<TChildSeriesList>(
                *this, std::string(kPathColumns) + "GET_PRIMARYAUSRSERIES_PATH(:ID)",

@@ -122,7 +122,7 @@ class StoredObjects : public TZRSecureRemoteADODataModule, public IObjectStorage
     if (!user) throw EZRParamInvalidException("Could not find user with Username " + user_name);
     if (!ReadsStudy(*this, SessionUserID(), PrimaryStudyID)) PrimaryStudyID = 0;
     return DescribeStudy(*this, *user->Role,
-                         StudyUIDIfVisible(*this, SessionUserID(), StudyInstanceUID),
+                         OpenStudyUIDIfVisible(*this, SessionUserID(), StudyInstanceUID),
                          PrimaryStudyID);
   }
   TStudyDescriptorArray GetStudyDescriptions(

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "contract/object_storage_service.h"
 #include "contract/patient_merge_service.h"
 #include "imaging/layers/annotation_layout.h"
 #include "imaging/layers/annotation_text.h"
@@ -126,6 +127,12 @@ TEST_F(GetImageTest, ShowsTheImagesOfAnExamThatHasJoinedAnotherOne) {
   merge(image_, other);
   EXPECT_EQ(GetImage(Request(image_)).error.ErrorCode, 0);
   EXPECT_EQ(GetImage(Request(other)).error.ErrorCode, 0);
+  Execute("UPDATE PATIENTMODULE SET PATIENTID = 'P9'");
+  TFramesetInfoArray sets;
+  CoImageQueryService(admin_).GetFrameSetsForExam("P1", image_.StudyInstanceUID, false, sets);
+  EXPECT_EQ(sets.size(), 2u) << "also under the patient's former ID";
+  CoObjectStorageService storage(admin_);
+  EXPECT_EQ(storage.GetStudyDescription(image_.StudyInstanceUID, "admin", 0).SeriesList.size(), 2u);
   TImageRequestInfo request = Request(image_);
   request.StudyInstanceUID = other.StudyInstanceUID;
   merge(other, last);
