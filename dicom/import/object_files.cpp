@@ -10,6 +10,7 @@
 #include "data/dicomtypes/dicom_errors.h"
 #include "data/storage/dicom_file_system.h"
 #include "database/connection/db_statement.h"
+#include "dicom/documents/audio.h"
 #include "dicom/identity.h"
 #include "dicom/image/image.h"
 #include "dicom/import/station_time.h"
@@ -42,6 +43,19 @@ void CheckPixels(const TZRDicomImage& image) {
   }
 }
 
+bool HasOtherSound(const TZRDicomObject& object, const StoredFile& stored) {
+  const auto* sound = dynamic_cast<const TZRDicomAU*>(&object);
+  if (!sound) return false;
+  try {
+    const ObjectFile old = OpenFileOn(stored.OldVolumeID, stored.OldLocalFileID);
+    const auto* old_sound = dynamic_cast<const TZRDicomAU*>(old.object.get());
+    return !old_sound ||
+           old_sound->WaveformAttribute.ToWaveFile() != sound->WaveformAttribute.ToWaveFile();
+  } catch (const EDicomDataset&) {  // damaged
+    return true;
+  }
+}
+
 }  // namespace
 
 StoredFile SaveFile(TZRDicomObject& object, const std::string& volume_id,
@@ -54,6 +68,7 @@ StoredFile SaveFile(TZRDicomObject& object, const std::string& volume_id,
   file.OldLocalFileID = instance.FileName();
 
   const bool overwriting = !files.IsMissing(file.OldVolumeID, file.OldLocalFileID);
+  file.HasNewSound = overwriting && HasOtherSound(object, file);
   instance.VolumeID = overwriting ? "" : file.OldVolumeID;
   coordinator.PostProcessObject(object);
   const auto* image = dynamic_cast<TZRDicomImage*>(&object);
@@ -99,6 +114,9 @@ void RecordFile(DbConnection& connection, const StoredFile& file, const ImportOp
         .Execute({{"SOPINSTANCEUID", file.SOPInstanceUID},
                   {"OLDVOLUMEID", volume_id},
                   {"OLDLOCALFILEID", name}});
+  }
+  if (file.HasNewSound) {
+    DbStatement(connection, "OFFER_DICTATION").Execute({{"SOPINSTANCEUID", file.SOPInstanceUID}});
   }
   EndTurnOfStation(connection, file.SOPInstanceUID);
   changes.Commit();

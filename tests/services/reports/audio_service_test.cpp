@@ -39,6 +39,19 @@ TEST_F(ReportTest, PlaysWhatWasDictated) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM NEWDICTATIONS"), 0);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM SERIESOBJECTS WHERE SOPINSTANCEUID = '1.2.3.1.8.1'"), 1);
 
+  // It gets the sound again once somebody has gone on with it, but not for another title.
+  std::ofstream(folder_ / "longer.wav", std::ios::binary)
+      << ToText(MakeWaveFile({{2, 8000, 16}, std::vector<std::byte>(6000, std::byte{7})}));
+  for (const bool is_longer : {false, true}) {
+    const auto sound = Identify(
+        DicomAUFromWAVFile(folder_ / (is_longer ? "longer.wav" : "note.wav"), "Chest", {}, false),
+        "1.2.3.1.8.1");
+    sound->SeriesAttribute.SeriesInstanceUID = "1.2.3.1.8";
+    sound->SeriesObjectAttribute.InstanceCreationDate = is_longer ? "20240203" : "20240202";
+    Store(*sound);
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM NEWDICTATIONS"), is_longer);
+  }
+
   CoAudioService service(admin_);
   const auto get = [&](const std::string& uid, int type) {
     std::string mime_type;
