@@ -39,6 +39,13 @@ constexpr char kGroupedSql[] = R"(
     JOIN STUDYGROUP OTHERS ON OTHERS.PRIMARYINTERNALSTUDYID = S.PRIMARYINTERNALSTUDYID
    WHERE S.INTERNALSTUDYID = ? AND S.PRIMARYINTERNALSTUDYID > 0)";
 
+constexpr char kPeopleSql[] = R"(
+  SELECT PLAYERTYPE || '^' || COALESCE(LASTNAME, '') || '^' || COALESCE(FIRSTNAME, '') || '^' ||
+         COALESCE(MIDDLENAME, '') || '^' || COALESCE(NAMEPREFIX, '') || '^' ||
+         COALESCE(NAMESUFFIX, '') || '^' || COALESCE(USERID, 0) || '^' ||
+         COALESCE(INTERNALFACILITYID, 0)
+    FROM STUDYPLAYERLIST WHERE INTERNALSTUDYID = ? ORDER BY PLAYERTYPE)";
+
 constexpr char kAssignSql[] = R"(
   UPDATE OR INSERT INTO STUDYPLAYERLIST
     (INTERNALSTUDYID, PLAYERTYPE, LASTNAME, FIRSTNAME, MIDDLENAME, NAMEPREFIX, NAMESUFFIX, USERID,
@@ -369,6 +376,17 @@ void SetStudyTimeStampToNow(DbClient& db, const IntArray& studies, const StudyEd
              " WHERE INTERNALSTUDYID = ?",
              editor.user_name.empty() ? "SYSTEM" : editor.user_name, editor.session_guid, study});
   }
+}
+
+void ChangePeople(DbClient& db, const IntArray& studies, const StudyEditor& editor,
+                  const std::function<void()>& assign) {
+  const auto read = [&db](int study) { return Column<StringArray>(db, {kPeopleSql, study}); };
+  std::map<int, StringArray> before;
+  for (const int study : studies) before[study] = read(study);
+  assign();
+  IntArray changed = studies;
+  std::erase_if(changed, [&](int study) { return read(study) == before[study]; });
+  SetStudyTimeStampToNow(db, changed, editor);
 }
 
 }  // namespace station

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <optional>
 #include <string>
 #include <vector>
@@ -120,5 +121,9 @@ void AssignPlayersToStudy(DbClient& db, const StudyPeople& people, const std::st
 
 // Marks the studies as changed by this editor, which everybody who has them open is told.
 void SetStudyTimeStampToNow(DbClient& db, const IntArray& studies, const StudyEditor& editor);
+// Does so with those that get other people by `assign`. Who names the same ones again is in
+// nobody's way.
+void ChangePeople(DbClient& db, const IntArray& studies, const StudyEditor& editor,
+                  const std::function<void()>& assign);
 
 }  // namespace station

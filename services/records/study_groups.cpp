@@ -62,7 +62,7 @@ void ChangeStudies(DbClient& db, const IntArray& studies, const ColumnValue& cha
   }
 }
 
-void ShareWithGroup(DbClient& db, int study, const StudyEditor& editor) {
+void ShareWithGroup(DbClient& db, int study, const StudyEditor& editor, bool has_joined) {
   const IntArray group = WithGroupedStudies(db, {study});
   if (group.size() < 2) return;
   const auto share = [&](SqlName function, SqlName column) {
@@ -80,8 +80,7 @@ void ShareWithGroup(DbClient& db, int study, const StudyEditor& editor) {
           .value_or(study);
   std::vector<StudyPlayer> players = ReadStudyPlayers(db, {first});
   if (first != study) std::ranges::copy(ReadStudyPlayers(db, {study}), std::back_inserter(players));
-  for (const auto type :
-       {TStudyPlayerType::sptReadingPhysician, TStudyPlayerType::sptTranscriptionist}) {
+  const auto share_player = [&](TStudyPlayerType type) {
     TStudyPlayer shared;
     int user = -1;  // a name doesn't tell two namesakes apart
     std::optional<int> facility;
@@ -95,8 +94,12 @@ void ShareWithGroup(DbClient& db, int study, const StudyEditor& editor) {
     }
     shared.PlayerType = type;
     AssignStudyPlayer(db, shared, group, user, facility.value_or(0));
-  }
-  SetStudyTimeStampToNow(db, group, editor);
+  };
+  ChangePeople(db, group, editor, [&] {
+    share_player(TStudyPlayerType::sptReadingPhysician);
+    share_player(TStudyPlayerType::sptTranscriptionist);
+  });
+  if (has_joined) SetStudyTimeStampToNow(db, group, editor);
 }
 
 void CopyReportsToGroup(DbClient& db, const IntArray& studies, CopiedReports which,

@@ -24,8 +24,8 @@ void ChangeStudies(DbClient& db, const IntArray& studies, const ColumnValue& cha
 
 // Gives a group that another study has joined one status, one priority and one reader: the
 // furthest, the most urgent and that of the group's first study, or else of this one. The same goes
-// for the transcriptionist.
-void ShareWithGroup(DbClient& db, int study, const StudyEditor& editor);
+// for the transcriptionist. Marks all its studies as changed; if none has joined, those that are.
+void ShareWithGroup(DbClient& db, int study, const StudyEditor& editor, bool has_joined = true);
 
 // Lists show the reports of a group's primary study only. This copies those of the given studies
 // there, once their change is complete. Final ones are copied into all studies of the group.

@@ -104,6 +104,9 @@ TEST_F(StudyPlayerServiceTest, AStudyIsInTheListOfItsReaderHoweverItWasAssigned)
       EXPECT_THAT(ListOf("ben"), ElementsAre(1));
     }
   }
+  const int version = Seen({1})[0].Version;
+  for (int way : {0, 1}) ways[way](ben, "Berg");
+  EXPECT_EQ(Seen({1})[0].Version, version) << "open forms stay up to date";
   players_.UnassignStudiesWithPlayerType(sptReadingPhysician, {Uid(1)}, "", "");
   EXPECT_THAT(ListOf("ben"), IsEmpty());
 }

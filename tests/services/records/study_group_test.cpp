@@ -63,6 +63,10 @@ TEST_F(StudyGroupTest, HasOneStatusPriorityAndReader) {
     EXPECT_EQ(study.PrimaryStudy, study.StudyInstanceUID == "1.1");
   }
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE HL7UPDATED = 'Y'"), 2);
+  const char* const versions = "SELECT SUM(STUDYVERSION) FROM PATIENTSTUDY";
+  const int before = Number(versions);
+  EXPECT_EQ(groups_.SetStudyGroupRecords(studies, "", "", true).ErrorMessage, "");
+  EXPECT_EQ(Number(versions), before) << "open forms stay up to date";
   EXPECT_THAT(groups_.GetPatientStudyGroupCandidateRecords(7), IsEmpty());
   EXPECT_THAT(groups_.SetStudyPlayerAndGetList({"1.1", "1.2", "1.4"}, {}, {}, "", ""), SizeIs(2))
       << "also when all members are named";
