@@ -138,8 +138,7 @@ class TPatientReminderService : public TZRSecureRemoteADODataModule,
                      {.owner = InternalPatientID > 0 ? InternalPatientID : -1,
                       .details = [this](TPatientReminder& saved) {
                         CheckIsShown(saved.InternalPatientReminderID);
-                        SetStatus(saved.InternalPatientReminderID, "D");
-                        saved.Status = TPatientReminderStatus::prsDue;
+                        saved.Status = Release(saved.InternalPatientReminderID);
                       }});
   }
 
@@ -254,6 +253,24 @@ class TPatientReminderService : public TZRSecureRemoteADODataModule,
                            " WHERE INTERNALPATIENTREMINDERID = ?"
                            " AND (STATUS IS DISTINCT FROM 'P' OR STATUS <> ?)",
                            status, SessionGUID(), reminder, status}) > 0;
+  }
+
+  // A saved reminder is due, unless another session is just sending it. That one hears of the
+  // change.
+  TPatientReminderStatus Release(int reminder) {
+    const bool is_held = Value<int>(*this, {"SELECT 1 FROM PATIENTREMINDERS"
+                                            " WHERE INTERNALPATIENTREMINDERID = ? AND STATUS = 'P'"
+                                            " AND LASTUPDATEUSERSESSIONGUID <> ?",
+                                            reminder, SessionGUID()})
+                             .has_value();
+    if (!is_held) {
+      SetStatus(reminder, "D");
+      return TPatientReminderStatus::prsDue;
+    }
+    Execute(*this, {"UPDATE PATIENTREMINDERSTRKNOTIFICATION SET SESSIONGUID = ?"
+                    " WHERE INTERNALPATIENTREMINDERID = ?",
+                    SessionGUID(), reminder});
+    return TPatientReminderStatus::prsPending;
   }
 
   // Whether the form still names the date for which the reminder was sent. Front ends are told when

@@ -86,6 +86,9 @@ TEST_F(PatientReminderTest, OneRemindsAndTheNextTimeIsSet) {
   CoPatientReminderService clerk(LogIn("clerk"));
   EXPECT_TRUE(clerk.AttachPatientReminderTracker(Tracker(id)));
   EXPECT_FALSE(service.AttachPatientReminderTracker(Tracker(id)));
+  const auto form = service.GetPatientReminderList(7);
+  EXPECT_EQ(service.PostPatientReminderList(7, form, {}, "", saved, keys).ErrorMessage, "");
+  EXPECT_FALSE(service.AttachPatientReminderTracker(Tracker(id))) << "also once it is saved";
   WorkOffQueue(5);
   EXPECT_EQ(service.GetPatientReminderList(7)[0].Status, TPatientReminderStatus::prsPending);
   Execute("UPDATE PATIENTREMINDERSTRKLIST SET TIMEUPDATED = DATEADD(-1 HOUR TO TIMEUPDATED)");
