@@ -102,6 +102,17 @@ TEST_F(TemplateTest, KeepsNoModalityOnceItsUserIsGone) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM TEMPLATEMODALITIES"), 0);
 }
 
+TEST_F(TemplateTest, IsOfferedAsItsFormTellsOnceItsReferringPhysicianIsGone) {
+  const int house = AddUser("House");
+  TTemplateInfo letter = Template("Letter", "a.rtf");
+  letter.RefPhysicians.Add().InternalCodeID = house;
+  ASSERT_THAT(Post(admin_, {letter}).saved, SizeIs(1));
+  CoTemplateManagerService templates(admin_);
+  EXPECT_THAT(templates.GetTemplatesForStudy(kStudy, 0, true, true), IsEmpty());
+  CoUserInfoService(admin_).DeleteUserInfo({house});
+  EXPECT_THAT(templates.GetTemplatesForStudy(kStudy, 0, true, true), SizeIs(1));
+}
+
 TEST_F(TemplateTest, IsOfferedForItsProcedureUnderAnotherCode) {
   Insert("PROCCODES", {{"PROCCODEID", 501}, {"PROCCODENAME", std::string("71250")}});
   Execute(
