@@ -39,9 +39,17 @@ TEST(Xml, WritesWhatItCanReadAgain) {
   EXPECT_EQ(read.Root().ChildText("Body"), text);
   EXPECT_EQ(read.Root().Child("Body").Attribute("a"), "<\">");
   EXPECT_EQ(read.Root().Children().size(), 1u);
+
+  const std::string picture(11'000'000, 'x');
+  document.Root().Child("Body").SetText(picture);
+  EXPECT_EQ(XMLDocument::Parse(document.Text()).Root().ChildText("Body"), picture);
 }
 
 TEST(Xml, RefusesFaultyAndHostileTexts) {
+  std::string deep;
+  for (int i = 0; i < 1'500'000; ++i) deep += "<a>";
+  for (int i = 0; i < 1'500'000; ++i) deep += "</a>";
+  EXPECT_THROW(XMLDocument::Parse(deep), EXMLError);
   for (const char* text : {
            "",
            "<a>",
