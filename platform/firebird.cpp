@@ -213,8 +213,12 @@ void FirebirdStatus::Raise() {
   // The same as isc_no_cur_rec a moment later, for which the engine has words only.
   if (message.starts_with("cannot update erased record")) codes.push_back(isc_no_cur_rec);
   const bool is_exception = !codes.empty() && codes.front() == firebird_status::kException;
+  const bool is_key_taken = std::ranges::any_of(codes, [](int code) {
+    return code == firebird_status::kUniqueKey || code == firebird_status::kDuplicateIndexValue;
+  });
   throw FirebirdError(is_exception ? WordsOfException(message) : message, std::move(codes),
-                      sql_state.data());
+                      sql_state.data(),
+                      is_key_taken ? std::hash<std::string_view>{}(text.data()) : 0);
 }
 
 bool FirebirdError::Has(int code) const {

@@ -16,8 +16,12 @@ namespace station {
 // What the database refused and why: the message for people, the status codes for programs.
 class FirebirdError : public EStationError {
  public:
-  FirebirdError(const std::string& message, std::vector<int> codes, std::string sql_state)
-      : EStationError(message), codes_(std::move(codes)), sql_state_(std::move(sql_state)) {}
+  FirebirdError(const std::string& message, std::vector<int> codes, std::string sql_state,
+                std::size_t taken_key = 0)
+      : EStationError(message),
+        codes_(std::move(codes)),
+        sql_state_(std::move(sql_state)),
+        taken_key_(taken_key) {}
 
   // The first status code, which names the kind of failure (335544665: a key exists already).
   int Code() const { return codes_.empty() ? 0 : codes_.front(); }
@@ -27,10 +31,13 @@ class FirebirdError : public EStationError {
   // The server, the database or the connection has gone away.
   bool ConnectionLost() const;
   const std::string& SqlState() const { return sql_state_; }
+  // Tells a key that another row has from others, which the message doesn't. 0: it is none.
+  std::size_t TakenKey() const { return taken_key_; }
 
  private:
   std::vector<int> codes_;
   std::string sql_state_;
+  std::size_t taken_key_;
 };
 
 // Status codes that the station decides by.

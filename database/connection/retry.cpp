@@ -15,8 +15,7 @@ bool IsConflict(const std::exception& failure) {
 
 bool IsKeyTaken(const std::exception& failure) {
   const auto* refusal = dynamic_cast<const FirebirdError*>(&failure);
-  return refusal && (refusal->Has(firebird_status::kUniqueKey) ||
-                     refusal->Has(firebird_status::kDuplicateIndexValue));
+  return refusal && refusal->TakenKey() != 0;
 }
 
 bool MayPass(const FirebirdError& failure, std::initializer_list<int> pass) {

@@ -22,16 +22,19 @@ bool MayPass(const FirebirdError& failure, std::initializer_list<int> pass = {})
 void PauseBeforeRetry();
 
 // Repeats the work when what made it fail may pass, and returns its result. Other failures, and
-// that of the last attempt, are passed on.
+// that of the last attempt, are passed on. So is a key that is taken a second time: then it is not
+// by somebody who was in the way.
 //
 //   Retry(5, [&] { ChangeScope([&] { … }); });
 template <std::invocable Work>
 auto Retry(int attempts, Work&& work, std::initializer_list<int> pass = {}) {
-  for (;; --attempts) {
+  for (std::size_t taken_key = 0;; --attempts) {
     try {
       return work();
     } catch (const FirebirdError& failure) {
       if (attempts <= 1 || !MayPass(failure, pass)) throw;
+      if (failure.TakenKey() != 0 && failure.TakenKey() == taken_key) throw;
+      taken_key = failure.TakenKey();
     }
     PauseBeforeRetry();
   }

@@ -318,8 +318,8 @@ TEST_F(DbStatementTest, TwoMayAddTheSameRowsInOppositeOrders) {
     ++attempts;
     Insert.Execute({{"ID", 0}, {"NAME", "new"}});
   };
-  EXPECT_THROW(Retry(2, add_again), FirebirdError);
-  EXPECT_EQ(attempts, 2);
+  EXPECT_THROW(Retry(5, add_again), FirebirdError);
+  EXPECT_EQ(attempts, 2) << "the key is taken for good";
 }
 
 TEST_F(DbStatementTest, AnInnerScopeUndoesOnlyItsOwnChanges) {
