@@ -76,6 +76,9 @@ constexpr SqlName kJoinUser =
     "LEFT JOIN USERLIST U"
     " ON U.USERNAME = T.USERNAME AND U.USERID = COALESCE(T.USERID, U.USERID)";
 
+constexpr SqlName kPatientOfEntry =
+    "LOGGED_PATIENT(T.INTERNALPATIENTID, T.PATIENTID, T.ISSUEROFPATIENTID)";
+
 // Rows of the audit, with what tells whether they are as they were written.
 TSQLSelect SealedRows(const AuditTable& table, SqlName more_columns = "") {
   return TSQLSelect(
@@ -150,13 +153,10 @@ Sql DoneInFacilities(const TDetailedUser& user) {
 // under former UIDs and patient IDs.
 Sql DoneWithVisibleStudies(const AuditTable& table, const TDetailedUser& user) {
   TSQLSelect studies({"SELECT 1 FROM WORKLISTDISPLAY S"});
-  studies.AddCriteria(
-      &table == &kStudyAccess
-          ? Sql("S.INTERNALSTUDYID = (SELECT F.INTERNALSTUDYID"
-                " FROM FIND_STUDY(T.STUDYINSTANCEUID, NULL, NULL, NULL) F)")
-          : Sql("S.INTERNALPATIENTID = (SELECT MAX(H.INTERNALPATIENTID) FROM PATIENTIDHISTORY H"
-                " WHERE H.PATIENTID = T.PATIENTID AND H.ISSUEROFPATIENTID = T.ISSUEROFPATIENTID"
-                " AND H.HASNEWOWNER IS NULL AND H.ISBORROWED IS NULL)"));
+  studies.AddCriteria(&table == &kStudyAccess
+                          ? Sql("S.INTERNALSTUDYID = (SELECT F.INTERNALSTUDYID"
+                                " FROM FIND_STUDY(T.STUDYINSTANCEUID, NULL, NULL, NULL) F)")
+                          : Sql("S.INTERNALPATIENTID = %s", kPatientOfEntry));
   AddVisibleStudies(studies, user, "V");
   return {"EXISTS(%s)", studies.GetSQLStatement()};
 }
@@ -214,7 +214,13 @@ class TAuditLogService : public TZRSecureRemoteADODataModule, public IAuditLogSe
                                             " AND ISSUEROFPATIENTID = STORED_ISSUER(?)"
                                             " AND HASNEWOWNER IS NULL AND ISBORROWED IS NULL",
                                             PatientID, Issuer});
-    if (!patient || !SeesPatient(*this, CallerID(0), *patient)) AddVisible(log, kPatientAccess);
+    const Ref<TDetailedUser> reader = GetDetailedUserWithUserID(*this, CallerID(0));
+    if (!patient || !SeesPatient(*this, CallerID(0), *patient)) {
+      AddVisible(log, kPatientAccess);
+    } else if (reader && !SeesEverything(*reader)) {
+      // Somebody else may have had one of the IDs before or since.
+      log.AddCriteria({"(T.INTERNALPATIENTID IS NULL OR %s = ?)", kPatientOfEntry, *patient});
+    }
     AddPage(log, "T.ENTRYID + 0", NewSearch, LastEntryID, QueryMaxRecords);
     return ReadSealed<TZRPatientLogInfoList>(*this, kPatientAccess, log);
   }

@@ -90,13 +90,17 @@ TEST_F(ServiceTest, QueuesTellUsersOfTheirOwnPatientsOnly) {
   Execute(
       "INSERT INTO FAXPOSTQUEUE (PATIENTID, ISSUEROFPATIENTID, INTERNALSTUDYID, STATUS)"
       " SELECT PATIENTID, ISSUEROFPATIENTID, INTERNALSTUDYID, 0 FROM PATIENTSTUDY");
-  Execute("UPDATE ROLELIST SET CANSENDFAX = 'Y' WHERE ROLENAME = 'smith'");
+  Execute("UPDATE ROLELIST SET CANSENDFAX = 'Y', CANSENDEMAIL = 'Y' WHERE ROLENAME = 'smith'");
+  Execute(
+      "INSERT INTO SENTEMAILS (EMAILID, PATIENTID, ISSUEROFPATIENTID)"
+      " SELECT INTERNALPATIENTID, PATIENTID, ISSUEROFPATIENTID FROM PATIENTMODULE");
   Execute("UPDATE PATIENTMODULE SET PATIENTID = 'P4' WHERE PATIENTID = 'P1'");
   Execute("UPDATE PATIENTMODULE SET PATIENTID = 'P1' WHERE PATIENTID = 'P2'");
   EXPECT_THAT(Patients(copies.GetReplicationLog(true, 0, 1)), ElementsAre("P4"))
       << "though somebody else has the ID now";
   EXPECT_THAT(Patients(own.GetCommRequestLog(true, 0, 10)), ElementsAre("P3", "P4"));
   EXPECT_THAT(Patients(own.GetCommFaxList(true, 0, 10)), ElementsAre("P4"));
+  EXPECT_THAT(Patients(own.GetCommEmailLog(true, 0, 10)), ElementsAre("P4"));
   Execute("INSERT INTO REPLICATEDLIST (STUDYINSTANCEUID) VALUES ('1.2')");
   EXPECT_THAT(Patients(copies.GetReplicationLog(true, 0, 10)), ElementsAre("P4"));
   Execute("UPDATE PATIENTSTUDY SET STUDYINSTANCEUID = '1.4' WHERE STUDYINSTANCEUID = '1.1'");

@@ -233,8 +233,14 @@ TEST_F(AuditLogTest, ReadersSeeOnlyWhatTheirGroupMaySee) {
   EXPECT_TRUE(StudyLog(connection).empty());
   Insert("STUDYPLAYERLIST", {{"INTERNALSTUDYID", 1}, {"PLAYERTYPE", 0}, {"USERID", reader}});
   EXPECT_THAT(What(StudyLog(connection)), ElementsAre("completed"));
-  EXPECT_THAT(What(log.GetPatientLogList(0, 0, 0, "", "", "", "", true, 0, 9)),
-              ElementsAre("update"));
+  const auto patients = [&] {
+    return What(log.GetPatientLogList(0, 0, 0, "", "", "", "", true, 0, 9));
+  };
+  EXPECT_THAT(patients(), ElementsAre("update"));
+  Execute("UPDATE STUDYPLAYERLIST SET INTERNALSTUDYID = 2");
+  Execute("UPDATE PATIENTMODULE SET PATIENTID = '1' WHERE PATIENTID = '2'");
+  EXPECT_THAT(patients(), ElementsAre()) << "who has the ID now is somebody else";
+  EXPECT_TRUE(log.GetPatientAuditTrail(0, 0, "1", "CITY", true, 0, 9).empty());
   restrict(0);
   EXPECT_ANY_THROW(StudyLog(connection));
 }
