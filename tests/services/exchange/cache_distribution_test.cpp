@@ -163,10 +163,11 @@ TEST_F(CacheDistributionTest, MachinesShareAPathThatHasAPlaceForEachOfThem) {
   EXPECT_EQ(path_of({"shared"}, ctStandAloneCache), "EAST");
   EXPECT_EQ(path_of({"other"}, ctStandAloneCache), "");
   EXPECT_EQ(path_of({"shared", "other"}, ctStandAloneCache), "");
-  for (const char* station : {"ws1", "ws2"}) {
+  const std::string longest(64, 'w');  // and that of its cache is longer
+  for (const std::string& station : {std::string("ws1"), std::string("ws2"), longest}) {
     caches.UpdateClientConnectionPathMapping(Item(ctTessarondel, station), "", "EAST");
   }
-  EXPECT_EQ(path_of({"ws1", "ws2"}, ctTessarondel), "EAST");
+  EXPECT_EQ(path_of({"ws1", "ws2", longest}, ctTessarondel), "EAST");
 }
 
 TEST_F(CacheDistributionTest, APathThatBeginsWithACacheCanBeChanged) {
