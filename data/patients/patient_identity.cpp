@@ -346,8 +346,7 @@ bool LockPatient(DbConnection& connection, int internal_patient_id) {
   return patient.Fetch();
 }
 
-static std::optional<bool> IsBornWith(const DbRow& patient,
-                                      const TPatientRegistrationInfo& elsewhere) {
+std::optional<bool> IsBornWith(const DbRow& patient, const TPatientRegistrationInfo& elsewhere) {
   if (elsewhere.BirthDate <= 0 || patient.IsNull("BIRTHDATE")) return std::nullopt;
   return DayNumber(elsewhere.BirthDate) == DayNumber(patient.AsDateTime("BIRTHDATE"));
 }

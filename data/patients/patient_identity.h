@@ -85,6 +85,9 @@ bool LockPatient(DbConnection& connection, int internal_patient_id);
 // another one.
 bool HasMadeID(const DbRow& patient);
 
+// Whether the birth dates are the same; none: one of them isn't known.
+std::optional<bool> IsBornWith(const DbRow& patient, const TPatientRegistrationInfo& elsewhere);
+
 // Compares the names, or the first name and the birth date: people who marry change their last
 // name.
 bool HasNameOf(const DbRow& patient, const TPatientRegistrationInfo& elsewhere);

@@ -503,8 +503,15 @@ PatientIdentity RowSearch::StoredPatient() const {
 
 // Whether the object is another patient's than the study whose UID it bears.
 bool RowSearch::IsSomebodyElses(const DbRow& study) const {
-  return !arrival_.BearsIDOf(study) &&
-         !MayBeOwner(connection_, study, PatientRegistration(object_), StudyClue::UID);
+  const TPatientRegistrationInfo arrived = PatientRegistration(object_);
+  // Where nobody says who issued the ID, two may have the same one.
+  const auto is_shared = [&] {
+    if (ZRUpperCase(arrived.IssuerOfPatientID) == study.AsString("ISSUEROFPATIENTID")) return false;
+    const auto patient = FindPatient(connection_, study.AsInteger("INTERNALPATIENTID"));
+    return patient && !IsBornWith(*patient, arrived).value_or(true);
+  };
+  return (!arrival_.BearsIDOf(study) || is_shared()) &&
+         !MayBeOwner(connection_, study, arrived, StudyClue::UID);
 }
 
 // Empty for a number that would lead to another exam, or that no exam has yet: the next one may get

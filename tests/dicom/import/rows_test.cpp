@@ -217,6 +217,25 @@ TEST_F(ImportRowsTest, ReusedSeriesUIDBringsNobodysImagesToAnotherPatient) {
             "P1 1 1; P9 1 2");
 }
 
+TEST_F(ImportRowsTest, AnIDWithoutItsIssuerMakesTwoPeopleNoOnePatient) {
+  Import(*MakeObject(1));
+  for (const int number : {2, 3}) {
+    auto object = MakeObject(number);
+    object->PatientAttribute.IssuerOfPatientID = "";
+    if (number == 3) {
+      object->PatientAttribute.PatientsName = "HUBER^KARL";
+      object->PatientAttribute.PatientsBirthDate = "19500101";
+    }
+    Import(*object);
+  }
+  EXPECT_EQ(Rows("SELECT P.FAMILYNAME, COUNT(*) FROM SERIESOBJECTS O JOIN GENERALSERIES G"
+                 " ON G.SERIESINSTANCEUID = O.SERIESINSTANCEUID"
+                 " JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = G.INTERNALSTUDYID"
+                 " JOIN PATIENTMODULE P ON P.INTERNALPATIENTID = S.INTERNALPATIENTID"
+                 " GROUP BY 1 ORDER BY 1"),
+            "GRUEN 2; HUBER 1");
+}
+
 TEST_F(ImportRowsTest, PlannedStudyIsFoundByItsAccessionNumber) {
   DbStatement(connection_,
               "INSERT INTO PATIENTMODULE (PATIENTID, ISSUEROFPATIENTID, FAMILYNAME, HL7UPDATED)"
