@@ -369,6 +369,27 @@ class TAuditLogService : public TZRSecureRemoteADODataModule, public IAuditLogSe
   }
 
  private:
+  // Leaves out nothing that was done with patients whom the user sees. Where these are few, the
+  // database needn't look at all entries.
+  Sql DoneWithFewPatients(const AuditTable& table, const TDetailedUser& user) {
+    const Sql few = AmongFewPatients(*this, user);
+    if (few.empty()) return {};
+    if (&table == &kStudyAccess) {
+      return IsIn(
+          "T.STUDYINSTANCEUID",
+          Column<StringArray>(*this, {"SELECT P.STUDYINSTANCEUID FROM PATIENTSTUDY P WHERE %s"
+                                      " UNION SELECT H.STUDYINSTANCEUID FROM PATIENTSTUDY P"
+                                      " JOIN STUDYUIDHISTORY H"
+                                      " ON H.INTERNALSTUDYID = P.INTERNALSTUDYID WHERE %s",
+                                      few, few}));
+    }
+    const auto keys =
+        Column<IntArray>(*this, {"SELECT P.INTERNALPATIENTID FROM PATIENTMODULE P WHERE %s", few});
+    const auto ids = Column<StringArray>(
+        *this, {"SELECT DISTINCT P.PATIENTID FROM PATIENTIDHISTORY P WHERE %s", few});
+    return {"(%s OR %s)", IsIn("T.INTERNALPATIENTID", keys), IsIn("T.PATIENTID", ids)};
+  }
+
   // The same as kStatusOrder between the two, without a look at each entry's status.
   Sql DoneInStatus(int first, int last) {
     const auto names = Column<StringArray>(
@@ -392,6 +413,7 @@ class TAuditLogService : public TZRSecureRemoteADODataModule, public IAuditLogSe
     if (visible.AccessType <
         TGroupAccessType::gatCanAccessTheirFacilitiesStudiesThatSatisfyVisibilityCriteria) {
       log.AddCriteria(DoneWithVisibleStudies(table, *user));
+      log.AddCriteria(DoneWithFewPatients(table, *user));
       return;
     }
     if (&table == &kStudyAccess) {
