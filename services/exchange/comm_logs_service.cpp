@@ -334,8 +334,11 @@ class TCommLogsProviderService : public TZRSecureRemoteADODataModule,
   template <class Entry>
   static constexpr SqlName PatientOfExam() {
     if constexpr (NamesStudy<Entry>) {
-      return "SELECT S.INTERNALPATIENTID FROM FIND_STUDY(E.STUDYINSTANCEUID, NULL, NULL, NULL) F"
-             " JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = F.INTERNALSTUDYID";
+      // Most exams have their UID still, which takes a third of the time.
+      return "COALESCE((SELECT S.INTERNALPATIENTID FROM PATIENTSTUDY S"
+             " WHERE S.STUDYINSTANCEUID = E.STUDYINSTANCEUID),"
+             " (SELECT S.INTERNALPATIENTID FROM FIND_STUDY(E.STUDYINSTANCEUID, NULL, NULL, NULL) F"
+             " JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = F.INTERNALSTUDYID))";
     } else if constexpr (requires(Entry entry) { entry.InternalStudyID; }) {
       return "SELECT S.INTERNALPATIENTID FROM PATIENTSTUDY S"
              " WHERE S.INTERNALSTUDYID = E.INTERNALSTUDYID";
