@@ -456,6 +456,24 @@ TEST_F(PatientMergeTest, RecordsFollowTheirPatientThroughManyMerges) {
     AddStudy(number, "P" + std::to_string(number));
   }
   Insert("PATIENTPROBLEM", {{"INTERNALPATIENTID", 701}, {"PROBCODEID", 1}});
+  // Two with one insurance, who were once taken for one.
+  for (const int patient : {701, 702}) {
+    Insert("INSURANCECOVERAGE", {{"INTERNALCOVERAGEID", patient},
+                                 {"INTERNALPAYERID", 1},
+                                 {"INSUREDID", "17"},
+                                 {"PATIENTRELATION", patient == 701 ? "SELF" : "CHILD"}});
+    Insert("PATIENTCOVERAGEMAP", {{"INTERNALPATIENTID", patient}, {"INTERNALCOVERAGEID", patient}});
+  }
+  merge(1, 2);
+  take_back(1);
+  merge(2, 3);
+  merge(3, 4);
+  merge(1, 4);
+  take_back(3);
+  EXPECT_EQ(Number("SELECT INTERNALPATIENTID FROM PATIENTPROBLEM"), 704);
+  take_back(1);
+  take_back(2);
+
   merge(1, 2);
   merge(2, 3);
   merge(3, 4);
