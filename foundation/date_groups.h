@@ -14,7 +14,7 @@ struct TZRDateGroupItem {
 
 // Sorts the dates of a list into groups such as "Tomorrow", "Today", "Mon - Wed" and "Last Week",
 // seen from one moment. A list that stays open past midnight takes a new one.
-class TZRDateGroup {
+class VEXDRA_EXPORTED TZRDateGroup {
  public:
   // New names each weekday of this week and the weeks and months around it; Old joins weekdays.
   enum class Ranges { Old, New };

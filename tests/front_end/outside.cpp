@@ -131,6 +131,7 @@ TEST_F(InstalledTest, AFrontEndKnowsAnEndedSessionFromOtherFailures) {
 #include "contract/login.h"
 #include "contract/priority.h"
 #include "data/access/client_dataset.h"
+#include "foundation/date_groups.h"
 #include "host/command_dispatcher.h"
 #include "host/exceptions.h"
 
@@ -164,12 +165,13 @@ int main(int, char** arguments) {
   const Subscription listener =
       commands.AddListener({{{"List", [&](const CommandArguments&) { priorities(); }}}, {}});
   commands.DispatchCommand("List");
+  std::cout << TZRDateGroup(TZRDateGroup::Ranges::New).QueryGroupTitle(Now()) << '\n';
 }
 )");
   const TestDatabase database;
   const Outcome outcome = Build("program.cpp", "vexdra-client vexdra-forms", database.Name());
   EXPECT_EQ(outcome.exit_code, 0) << outcome.output;
-  EXPECT_THAT(outcome.output, HasSubstr("one station\nended\nended\nkicked off\n"));
+  EXPECT_THAT(outcome.output, HasSubstr("one station\nended\nended\nkicked off\nToday\n"));
 }
 
 TEST_F(InstalledTest, ProgramsFindTheDicomLibraryWhereItWasInstalled) {
