@@ -157,6 +157,7 @@ TEST_F(FacilityTest, RoomsMoveWithWhatStandsInThem) {
   TFacilityInfo east = Add("EAST");
   const int id = east.InternalFacilityID;
   const TRoomList rooms = east.DepartmentList[0].RoomList;
+  const TRISResourceInfoList older = east.ResourceInfoList;
   east.TemplateStream = {};
 
   // The rooms of a department that goes move on to one that gets its name.
@@ -170,9 +171,20 @@ TEST_F(FacilityTest, RoomsMoveWithWhatStandsInThem) {
   east = facilities_.GetFacility(id);
   ASSERT_THAT(east.DepartmentList, SizeIs(1));
   EXPECT_THAT(east.DepartmentList[0].RoomList, SizeIs(2));
-  ASSERT_THAT(east.ResourceInfoList, SizeIs(1));
-  EXPECT_EQ(east.ResourceInfoList[0].Department->DeptID,
-            east.DepartmentList[0].InternalDepartmentID);
+  const auto is_moved = [&] {
+    const TRISResourceInfoList stored = facilities_.GetFacility(id).ResourceInfoList;
+    return stored.size() == 1 &&
+           stored[0].Department->DeptID == east.DepartmentList[0].InternalDepartmentID;
+  };
+  EXPECT_TRUE(is_moved());
+  TRISResourceInfoList saved, refused;
+  IntArray keys;
+  EXPECT_EQ(CoRISResourcesService(admin_)
+                .PostFacilityResources(older, {}, saved, refused, keys)
+                .ErrorMessage,
+            "")
+      << "the list was read before the move";
+  EXPECT_TRUE(is_moved());
 
   // Where a patient is expected, nothing goes.
   Execute("INSERT INTO PATIENTSTUDY (INTERNALSTUDYID, STUDYINSTANCEUID) VALUES (5, '1.5')");
