@@ -198,7 +198,8 @@ TEST_F(GroupedReportsTest, ADraftWaitsOnceAfterItsStudiesWereMerged) {
   const StringArray waiting = Waiting(kFirst);
   ASSERT_EQ(waiting.size(), 2);
   EXPECT_GE(waiting.IndexOf(changed), 0);
-  Sign(kFirst, waiting[0] + "/" + waiting[1]);
+  EXPECT_EQ(Waiting(kStudy), waiting) << "for somebody who has the former study open";
+  Sign(kStudy, waiting[0] + "/" + waiting[1]);
   Sign(kFirst, kDraft + "/" + other);
   EXPECT_TRUE(Waiting(kFirst).empty());
   EXPECT_EQ(Reports("VERIFIED = 'Y'"), 2);
