@@ -251,6 +251,7 @@ std::string LetterheadOf(DbClient& db, int facility_id) {
 
 void CheckLetterheadName(DbClient& db, const std::string& name) {
   if (name.empty()) return;
+  TemplateFolder();
   if (TemplatePath(name).empty() ||
       Value<int>(db, {"SELECT FIRST 1 1 FROM TEMPLATES WHERE TEMPLATEFILEUID = ?", name})) {
     throw EROException("\"" + name + "\" can't be the name of a facility's template");

@@ -250,6 +250,7 @@ class Poster {
   // Under a name that no other template has, so that the old document is there until the row names
   // the new one.
   bool WriteFile(TTemplateInfo& info, const std::string& stored_file) {
+    TemplateFolder();
     if (TemplatePath(info.TemplateFileUID).empty()) {
       return Refuse("\"" + info.TemplateFileUID + "\" is no name for a template's file");
     }

@@ -140,6 +140,20 @@ TEST_F(FacilityTest, LetterheadsLastAsLongAsSomebodyUsesThem) {
   EXPECT_FALSE(std::filesystem::exists(folder_ / "templates/EAST.docx"));
 }
 
+TEST_F(FacilityTest, ChangesAndGoesWhereTheFolderOfLetterheadsIsNotThere) {
+  TFacilityInfo east = Add("EAST");
+  ViewerConfiguration().System().TemplateLibraryPath.SetValue("C:\\Templates");
+  east.City = "Bangor";
+  EXPECT_EQ(facilities_.UpdateFacility(east, false, false).ErrorMessage, "");
+  east = facilities_.GetFacility(east.InternalFacilityID);
+  EXPECT_EQ(east.City, "Bangor");
+  EXPECT_EQ(east.TemplateFileName, "EAST.docx");
+  east.TemplateFileName = "new.docx";
+  EXPECT_THAT(facilities_.UpdateFacility(east, false, false).ErrorMessage,
+              HasSubstr("Template Library Path"));
+  EXPECT_EQ(facilities_.DeleteFacilities({east.InternalFacilityID}).ErrorMessage, "");
+}
+
 TEST_F(FacilityTest, ImagesOfStationsWithoutAFacilityGoOnToBelongToTheSameOne) {
   TFacilityInfo facility = Add("EAST");
   IZRString& institution = ViewerConfiguration().System().Institution;

@@ -110,6 +110,12 @@ TEST_F(PageTest, OfAReportInAnyCharacterSetKeepsWhatItHolds) {
   }
 }
 
+TEST_F(PageTest, ComeWithoutALetterheadWhereItsFolderIsNotThere) {
+  Store(*WriteReport("1.2.3.1.8.1", "3 mm"));
+  ViewerConfiguration().System().TemplateLibraryPath.SetValue("C:\\Templates");
+  EXPECT_THAT(PagesOf(Render(admin_, "1.2.3.1.8.1", 17)), HasSubstr("3 mm"));
+}
+
 TEST_F(PageTest, OfAPieceOfHtmlHasNoTags) {
   Store(*WriteReport("1.2.3.1.8.1", "<p>Größe</p><p>3 <b>mm</b></p>"));
   EXPECT_THAT(PagesOf(Render(admin_, "1.2.3.1.8.1", 17)),
