@@ -152,12 +152,7 @@ void TZRWaveformAttribute::SetAudioFile(const std::filesystem::path& path) {
     throw EZRWaveFormReadException("Invalid Audio Waveform Bits Allocated " +
                                    std::to_string(format.BitsPerSample) + ". It must be 8 or 16.");
   }
-  if (format.Channels != 1 && format.Channels != 2) {
-    throw EZRWaveFormReadException("Wave file " + path.string() + " has " +
-                                   std::to_string(format.Channels) + " channels, not 1 or 2");
-  }
-
-  if (sound->Samples.empty()) {
+  if (format.Channels < 1 || std::ssize(sound->Samples) < format.BytesPerSample()) {
     throw EZRWaveFormReadException("Wave file " + path.string() + " has no sound");
   }
 

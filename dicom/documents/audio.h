@@ -54,8 +54,8 @@ class VEXDRA_EXPORTED TZRWaveformAttribute : public TDicomInfo {
   // Null when there are not so many.
   std::unique_ptr<TZRChannelDefinitionAttribute> GetChannelDefinition(int index) const;
 
-  // Takes the sound of a WAV file with 8 or 16 bits a sample and one or two channels. Throws
-  // EZRWaveFormReadException, which names the file, and leaves the object as it was.
+  // Takes the sound of a WAV file with 8 or 16 bits a sample. Throws EZRWaveFormReadException,
+  // which names the file, and leaves the object as it was.
   void SetAudioFile(const std::filesystem::path& file);
   // As a WAV file; empty without sound.
   std::vector<std::byte> ToWaveFile() const;

@@ -27,8 +27,8 @@ std::filesystem::path Write(const std::filesystem::path& path, std::span<const s
 
 TEST(Audio, PlaysAsItWasRecorded) {
   const TempFolder folder;
-  for (const WaveFormat& format :
-       {WaveFormat{1, 8000, 8}, WaveFormat{1, 11025, 16}, WaveFormat{2, 22050, 16}}) {
+  for (const WaveFormat& format : {WaveFormat{1, 8000, 8}, WaveFormat{1, 11025, 16},
+                                   WaveFormat{2, 22050, 16}, WaveFormat{4, 16000, 16}}) {
     SCOPED_TRACE(format.BytesPerSample());
     const auto samples = Tone(format.BytesPerSample() * (format.SamplesPerSecond * 2 + 1));
     const auto file = MakeWaveFile({format, samples});
@@ -90,7 +90,7 @@ TEST(Audio, RefusesWhatNobodyCouldPlay) {
   auto cut = with({1, 8000, 8}), silent = cut;
   cut.resize(30);
   silent.resize(44);
-  for (const auto& bytes : {std::vector<std::byte>(), Tone(100), cut, silent, with({3, 8000, 8}),
+  for (const auto& bytes : {std::vector<std::byte>(), Tone(100), cut, silent, with({13, 8000, 8}),
                             with({1, 8000, 4}), with({0, 8000, 16})}) {
     EXPECT_THROW(DicomAUFromWAVFile(Write(folder / "bad.wav", bytes), "", {}, false),
                  EZRWaveFormReadException);
