@@ -110,8 +110,12 @@ std::string AcquisitionTimeAnnotation(const AnnotatedImage& image) {
   return time.empty() ? FirstOf(image, {{0x0008, 0x0033}, {0x0008, 0x0031}}) : time;
 }
 
-// The date and the time must belong together.
+// The date and the time must belong together, and tell the same as each alone: by the clock where
+// the image was made.
 std::string AcquisitionDateTimeAnnotation(const AnnotatedImage& image) {
+  const std::string day = PartOfAcquisition(image, GetDicomDTDatePart, DicomDAToDisplayStr);
+  const std::string hour = PartOfAcquisition(image, GetDicomDTTimePart, DicomTMToDisplayStr);
+  if (!day.empty() && !hour.empty()) return day + ' ' + hour;
   std::string both = FirstOf(image, {{0x0008, 0x002A}});
   if (!both.empty()) return both;
   constexpr std::pair<DcmTagKey, DcmTagKey> kPairs[] = {{{0x0008, 0x0022}, {0x0008, 0x0032}},

@@ -21,6 +21,7 @@ namespace station {
 namespace {
 
 using testing::ElementsAre;
+using testing::HasSubstr;
 using testing::IsSupersetOf;
 using testing::SizeIs;
 
@@ -78,8 +79,13 @@ TEST(Annotations, FillInTemplates) {
 
   image.DicomInfo().SetTagStr({0x0008, 0x0023}, "20240203");
   image.DicomInfo().SetTagStr({0x0008, 0x0033}, "150000");
-  image.DicomInfo().SetTagStr({0x0008, 0x002A}, "20240131123000.5");
-  EXPECT_EQ(expand("@00080022@ @00080032@"), expand("@0008002A@")) << "not the content's";
+  const std::string content = expand("@0008002A@");
+  for (const char* time : {"20240131123000.5", "20240131123000.5+0900"}) {
+    image.DicomInfo().SetTagStr({0x0008, 0x002A}, time);
+    EXPECT_NE(expand("@0008002A@"), content);
+    EXPECT_EQ(expand("@00080022@ @00080032@"), expand("@0008002A@")) << "not the content's";
+    EXPECT_THAT(expand("@0008002A@"), HasSubstr("12:30")) << "by its own clock";
+  }
 
   image.ImageAttribute.SetTagInt({0x0028, 0x0008}, 20);
   EXPECT_EQ(expand("@00200013@[ (%FrameNumber%)] [x]", 4), "1 (5) [x]");
