@@ -238,6 +238,12 @@ void OfferWindow(TZRImageAttribute& image, int frame, const BurntFrame& burnt) {
   widths.insert(widths.begin(), shown.WindowWidth);
   names.insert(names.begin(), kBurnedIn);
   image.SetWindow(frame, centers, widths);
+  // Of a plain window others leave out half a value at both ends, which may be all that there is.
+  constexpr double kNarrow = 2;
+  if (shown.WindowWidth < kNarrow && image.VOILUTFunction(frame) != "SIGMOID") {
+    image.SetVOILUTFunction(frame, "LINEAR_EXACT");
+    voi.SetTagFloatArray(kWindowWidth, widths);
+  }
   voi.SetTagStr(kWindowExplanation, JoinValues(names));
   // The image's own table would take the place of the window.
   voi.RemoveTag(kVOILUTSequence);

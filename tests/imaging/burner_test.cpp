@@ -135,6 +135,24 @@ TEST(Burner, OthersSeeWhatTheStationShows) {
   }
 }
 
+// As some devices scale what they have calculated.
+TEST(Burner, ValuesWithinOneKeepTheirGrays) {
+  for (const auto& windows : {std::vector<std::pair<double, double>>{}, {{0.4, 0.8}}}) {
+    const ImageFixture fixture{.slope = 0.0002, .windows = windows};
+    const auto image = ReadImage(fixture), burnt = ReadImage(fixture);
+    const auto state = StateOf(image);
+    AddDisk(state->PSAttribute, 30, 15, 3);
+    ASSERT_TRUE(TZRPictureBurner(burnt).Burn(std::array{state}));
+    state->PSAttribute.AttachImage(image, 0);
+    TZRPicture before(nullptr, image, 0, state), after(nullptr, burnt, 0, StateOf(burnt));
+    before.Show.DrawTexts = after.Show.DrawTexts = false;
+    const Bitmap wanted = before.ExportToBMP({64, 32}), seen = after.ExportToBMP({64, 32});
+    for (int x = 0; x < 64; ++x) {
+      EXPECT_NEAR(seen.Pixel(x, 2) & 0xFF, wanted.Pixel(x, 2) & 0xFF, 1) << x;
+    }
+  }
+}
+
 TEST(Burner, SpreadGraysNeedNoCurve) {
   for (const std::pair<double, double> window : {std::pair(2048, 4096), std::pair(500, 3000)}) {
     const ImageFixture fixture{.windows = {window}, .voi_function = "SIGMOID"};
