@@ -115,7 +115,9 @@ RecordedObject TAbstractDicomImportModule::ProcessObject(DbConnection& connectio
     } catch (const std::exception& error) {
       LogMsgFmt("TAbstractDicomImportModule.ProcessObject - Object %s, SOPClassUID %s, failed: %s",
                 uid, object.SeriesObjectAttribute.SOPClassUID(), error.what());
-      if (retries++ >= max_retries || !MayPass(error)) throw;
+      // Of many who add series to one exam, one may find its number taken time and again.
+      const int most = IsKeyTaken(error) ? 4 * max_retries : max_retries;
+      if (retries++ >= most || !MayPass(error)) throw;
       if (!options.sleep_retry) continue;
     }
     PauseBeforeRetry(uid);
