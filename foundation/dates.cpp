@@ -132,7 +132,7 @@ bool IsSameTime(TDateTime a, TDateTime b) {
 
 bool IsNewer(TDateTime time, TDateTime other) {
   constexpr double kSecond = 1.0 / 86400, kHalfMillisecond = kSecond / 2000;
-  return time - other > kSecond + kHalfMillisecond;
+  return time - other > kSecond - kHalfMillisecond;
 }
 
 TDateTime IncMinutes(TDateTime value, int minutes) {

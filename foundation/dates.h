@@ -47,8 +47,8 @@ TDateTime LocalDateTime(std::chrono::system_clock::time_point time);
 // Whether a time that comes back is still the one that was sent. Front ends may keep whole seconds.
 bool IsSameTime(TDateTime a, TDateTime b);
 
-// Whether it is later by more than a second. Times that are exactly one apart may differ by a
-// little more, as they were computed.
+// Whether it is later by a second at least. Times that are exactly one apart may differ by a
+// little less, as they were computed.
 bool IsNewer(TDateTime time, TDateTime other);
 
 // Also across day 0, where adding fractions would count the time backward.

@@ -58,7 +58,7 @@ constexpr const char* kStatesSql = R"(
     JOIN SERIESOBJECTS S ON S.SOPINSTANCEUID = M.SOPINSTANCEUID AND S.FILEEXISTS = 'Y'
    ORDER BY P.CREATIONDATETIME DESC, S.LASTREVISEDDATE DESC, S.SOPINSTANCEUID DESC)";
 
-constexpr double kSecond = 1.0 / 86400;
+constexpr double kMillisecond = 1.0 / 86'400'000;
 
 // To the millisecond: of two corrections, both stations have to take the same one for the later.
 void WriteTimeOfChange(TDateTime changed, TZRSeriesObjectAttribute& instance) {
@@ -204,13 +204,13 @@ std::optional<Binary> MakeOutgoingObject(DbClient& db, const std::string& uid,
   // Its own objects came with the time of their last change there.
   const bool asks_sender = asks && SameText(object->StudyAttribute.SourceAETitle(), options.asked);
   if (options.merge_database) {
-    // The other station takes an object's values over where they are newer than its own by more
-    // than a second. A correction that goes there with it counts from when it was made. Without
+    // The other station takes an object's values over where they are newer than its own by a second
+    // at least. A correction that goes there with it counts from when it was made. Without
     // one, what is known here may have come with the object itself, and is no newer than that.
     if (!is_series) {
       RemoveEmptiedValues(db, stored->series, *object);
       UpdateObject(*db.Connection(), *object);
-      WriteTimeOfChange(stored->changed + kSecond, instance);
+      WriteTimeOfChange(stored->changed + 999 * kMillisecond, instance);
     } else if (options.corrected > 0) {
       WriteTimeOfChange(options.corrected, instance);
     }

@@ -32,12 +32,12 @@ TEST(Dates, DecodesAndEncodes) {
   EXPECT_EQ(DecodeDateTime(EncodeDate(2020, 1, 1) - kMillisecond / 10), (CalendarTime{2020, 1, 1}));
 }
 
-TEST(Dates, ASecondLaterIsNoMoreAtAnyTime) {
+TEST(Dates, ASecondLaterIsNewerAtAnyTime) {
   for (int second = 0; second < 59; ++second) {
     const TDateTime time = EncodeDate(2026, 12, 29) + EncodeTime(8, 30, second);
     const TDateTime next = EncodeDate(2026, 12, 29) + EncodeTime(8, 30, second + 1);
-    EXPECT_FALSE(IsNewer(next, time)) << second;
-    EXPECT_TRUE(IsNewer(next + kMillisecond, time)) << second;
+    EXPECT_TRUE(IsNewer(next, time)) << second;
+    EXPECT_FALSE(IsNewer(next - kMillisecond, time)) << second;
   }
 }
 
