@@ -5,6 +5,7 @@
 #include "contract/patient_merge_service.h"
 #include "contract/patient_registration_info_service.h"
 #include "contract/patient_study_series_record_service.h"
+#include "contract/report_info_service.h"
 #include "contract/reportinfo.h"
 #include "contract/sign_report_service.h"
 #include "contract/study_group_service.h"
@@ -256,6 +257,11 @@ TEST_F(GroupedReportsTest, AMergeHidesNoReport) {
   const TReportStudyInfo shown = CoSRInfoService(admin_).GetCurrentStudySRInfo("", "", kThird);
   const auto is_signed = [](const TReportInfoItem& report) { return report.IsSigned; };
   EXPECT_EQ(std::ranges::count_if(shown.ReportInfoList, is_signed), 1);
+  EXPECT_EQ(CoSRInfoService(admin_).GetCurrentStudySRInfo("", "", kStudy).ReportInfoList.size(),
+            shown.ReportInfoList.size())
+      << "for somebody who has the former study open";
+  TReportInfo header;
+  EXPECT_TRUE(CoReportInfoService(admin_).GetHeaderInfo(kStudy, header));
   EXPECT_EQ(Waiting(kThird).size(), 2) << "one of them is lost";
   EXPECT_EQ(Number("SELECT COUNT(*) FROM SROBJECTS WHERE STUDY_OF_OBJECT(SOPINSTANCEUID) ="
                    " (SELECT INTERNALSTUDYID FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = '" +
