@@ -230,16 +230,25 @@ void AddProcedures(DbClient& db, Study& study, const IntArray& group) {
   }
 }
 
-// Of the patient and of linked patients.
-Sql OfPatient(DbClient& db, const std::string& patient_id, const std::string& issuer) {
-  const auto patients = Column<IntArray>(
-      db, {"SELECT INTERNALPATIENTID FROM PATIENTMODULE WHERE PATIENTID = STORED_PATIENTID(?) AND "
-           "ISSUEROFPATIENTID = STORED_ISSUER(?)"
-           " UNION SELECT O.INTERNALPATIENTID FROM PATIENTMODULE M"
-           " JOIN LINKEDPATIENT L ON L.INTERNALPATIENTID = M.INTERNALPATIENTID"
-           " JOIN LINKEDPATIENT O ON O.LINKID = L.LINKID"
-           " WHERE M.PATIENTID = STORED_PATIENTID(?) AND M.ISSUEROFPATIENTID = STORED_ISSUER(?)",
-           patient_id, issuer, patient_id, issuer});
+// Of the patient and of linked patients. The patient may have got another ID since the study was
+// opened.
+Sql OfPatient(DbClient& db, const std::string& patient_id, const std::string& issuer,
+              const std::string& open_study_uid = "") {
+  auto patients = Column<IntArray>(db, {"SELECT INTERNALPATIENTID FROM PATIENTMODULE"
+                                        " WHERE PATIENTID = STORED_PATIENTID(?)"
+                                        " AND ISSUEROFPATIENTID = STORED_ISSUER(?)",
+                                        patient_id, issuer});
+  if (patients.empty()) {
+    patients = Column<IntArray>(db, {"SELECT INTERNALPATIENTID FROM PATIENTSTUDY"
+                                     " WHERE STUDYINSTANCEUID = ?",
+                                     open_study_uid});
+  }
+  for (const int linked : Column<IntArray>(db, {"SELECT O.INTERNALPATIENTID FROM LINKEDPATIENT L"
+                                                " JOIN LINKEDPATIENT O ON O.LINKID = L.LINKID"
+                                                " WHERE L.INTERNALPATIENTID IN %s",
+                                                InList(patients)})) {
+    patients.push_back(linked);
+  }
   return {"S.INTERNALPATIENTID IN %s", InList(patients)};
 }
 
@@ -296,7 +305,7 @@ TReportStudyInfoList ListPriorReports(DbClient& db, int user_id, const std::stri
   const auto user = user_id > 0 ? GetDetailedUserWithUserID(db, user_id) : nullptr;
   const Rights rights(user ? &*std::as_const(user) : nullptr);
   if (!rights.reports) return list;
-  const Sql of_patient = OfPatient(db, patient_id, issuer);
+  const Sql of_patient = OfPatient(db, patient_id, issuer, study_uid);
   std::vector<Study> studies = ReadStudies(db, of_patient);
   const std::string current_uid = PresentStudyUID(db, study_uid).value_or(study_uid);
   const auto current = std::ranges::find(
