@@ -19,13 +19,13 @@ struct DVPSVOIWindow {
   std::string function;  // "SIGMOID"; empty for a linear one
 };
 
-// Which values of some images are seen: a window or a look-up table.
 // The part of a table's values that is seen, stretched over all grays. A width of 0 is none.
 struct DVPSTableWindow {
   double center = 0;
   double width = 0;
 };
 
+// Which values of some images are seen: a window or a look-up table.
 struct DVPSSoftcopyVOI {
   DVPSReferencedImage_PList images;
   std::optional<DVPSTableWindow> table_window = {};  // only our own stations know it
