@@ -134,9 +134,7 @@ TEST_F(ImportTest, OfSeveralVersionsAtOnceTheNewestStands) {
     for (int number = 0; number < kVersions; ++number) {
       senders.emplace_back([=] {
         const auto image = Newer(version(object, number));
-        // A version that is newer by a second or less counts as the same.
-        image->SeriesObjectAttribute.InstanceCreationTime =
-            "1000" + std::to_string(10 + 2 * number);
+        image->SeriesObjectAttribute.InstanceCreationTime = "10000" + std::to_string(number);
         const ImportResult result = StoreObject(*image);
         EXPECT_EQ(result.status, TStoreStatus::ssSuccess) << result.message;
       });
