@@ -52,7 +52,8 @@ class TAmendmentRequestService : public TZRSecureRemoteADODataModule,
          KeyIfVisible(*this, SessionUserID(), InternalPatientID)});
   }
 
-  // Without an open request for the study, users who may amend its report do so at once.
+  // Without an open request for the studies that have the report, users who may amend it do so at
+  // once.
   TAmendmentRequestInfoList GetReportAmendmentRequestList(
       const std::string& AStudyInstanceUID, const std::string& ASOPInstanceUID,
       TZRAmendmentRequestStudyInfo& AmendmentRequestStudyInfo) override {
@@ -60,9 +61,10 @@ class TAmendmentRequestService : public TZRSecureRemoteADODataModule,
     study.StudyInstanceUID = AStudyInstanceUID;
     const std::string uid = StudyUIDIfVisible(*this, SessionUserID(), AStudyInstanceUID);
     study.InternalSTudyID = std::max(GetInternalStudyIDForStudyUID(*this, uid), 0);
-    const auto of_study = Read({"WHERE T.INTERNALSTUDYID = ?", study.InternalSTudyID});
+    const auto of_report = Read({"WHERE T.INTERNALSTUDYID IN %s",
+                                 InList(WithGroupedStudies(*this, {study.InternalSTudyID}))});
     study.AmendmentWithoutRequestEnabled =
-        std::ranges::all_of(of_study, &TAmendmentRequestInfo::StudyAmendmentCompleted);
+        std::ranges::all_of(of_report, &TAmendmentRequestInfo::StudyAmendmentCompleted);
 
     const std::array people{&study.ReadingPhysicianUserName, &study.ReferringPhysicianUserName,
                             &study.PerformingPhysicianUserName,

@@ -33,6 +33,8 @@ TEST_F(AmendmentRequestTest, TheStudyWaitsUntilItIsReviewed) {
     Insert("STUDYGROUP", {{"INTERNALSTUDYID", each}, {"PRIMARYINTERNALSTUDYID", 1}});
   }
   Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 170");
+  service.GetReportAmendmentRequestList(Uid(2), "1.5", study);
+  EXPECT_FALSE(study.AmendmentWithoutRequestEnabled) << "their report is the same";
 
   saved[0].Status = 20;  // refused
   saved[0].RequestDate = 0;
