@@ -151,6 +151,13 @@ class TAmendmentRequestService : public TZRSecureRemoteADODataModule,
   void Save(TAmendmentRequestInfo& request, int study, const IntArray& group) {
     if (request.InternalStudyID < 1) request.InternalStudyID = study;
     CheckIsAbout(group, request.InternalStudyID);
+    // With the report, from whichever study it was opened: they may be read apart again.
+    request.InternalStudyID =
+        Value<int>(*this, {"SELECT S.INTERNALSTUDYID FROM SERIESOBJECTS O"
+                           " JOIN GENERALSERIES S ON S.SERIESINSTANCEUID = O.SERIESINSTANCEUID"
+                           " WHERE O.SOPINSTANCEUID = ? AND S.INTERNALSTUDYID IN %s",
+                           request.SourceSOPInstanceUID, InList(group)})
+            .value_or(request.InternalStudyID);
     if (request.RequestId < 0) {
       request.RequestId = kRequests.Insert(*this, request);
       return;

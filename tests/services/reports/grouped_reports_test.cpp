@@ -1,5 +1,6 @@
 // Drafts of exams that are read together lie in several of them.
 
+#include "contract/amendment_request_service.h"
 #include "contract/clinicalrecords.h"
 #include "contract/object_storage_service.h"
 #include "contract/patient_merge_service.h"
@@ -14,6 +15,7 @@
 #include "host/server_connection.h"
 #include "services/reports/signing.h"
 #include "tests/services/reports/report_test.h"
+#include "tests/support/rows.h"
 
 namespace station {
 namespace {
@@ -89,6 +91,36 @@ TEST_F(GroupedReportsTest, ADraftIsDoneOnceItsCopyIsSigned) {
   Group(kFirst, kStudy);
   EXPECT_TRUE(CoSRInfoService(admin_).DeleteSRObject(kDraft, ""));
   EXPECT_EQ(Reports("VERIFIED = 'Y'"), 1) << "the signed one is no copy of the draft";
+}
+
+// A colleague has opened it from the other exam, and asked for an amendment there.
+TEST_F(GroupedReportsTest, WhatIsToBeAmendedStaysWithItsReportWhenTheGroupIsDissolved) {
+  Store(*WriteReport(kDraft, "No findings"));
+  Group(kStudy, kFirst);
+  Sign(kStudy, kDraft);
+  TAmendmentRequestInfoList requests, saved;
+  TAmendmentRequestInfo& request = requests.Add();
+  request.RequestId = -1;
+  request.Status = 10;
+  request.SourceSOPInstanceUID =
+      ReadRows(*BorrowConnection(*GetADODBPool()),
+               "SELECT SOPINSTANCEUID FROM SROBJECTS WHERE VERIFIED = 'Y'");
+  CoAmendmentRequestService service(admin_);
+  service.PostAmendmentRequestList(kFirst, "", "", requests, true, saved);
+  CoStudyGroupService(admin_).DeleteStudyGroup(kStudy);
+  const auto status = [] {
+    return Number("SELECT STATUSORDER FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = '1.2.3.1'");
+  };
+  EXPECT_EQ(status(), 170);
+
+  TZRAmendmentRequestStudyInfo study;
+  requests = service.GetReportAmendmentRequestList(kStudy, saved[0].SourceSOPInstanceUID, study);
+  ASSERT_EQ(requests.size(), 1u);
+  EXPECT_FALSE(study.AmendmentWithoutRequestEnabled);
+  requests[0].Status = 20;  // refused
+  const auto result = service.PostAmendmentRequestList(kStudy, "", "", requests, true, saved);
+  EXPECT_EQ(result.ErrorMessage, "");
+  EXPECT_EQ(status(), 200);
 }
 
 // Its reader had asked for the signature before somebody grouped the exams.
