@@ -163,6 +163,23 @@ std::string XMLDocument::Text() const {
   return Take(text);
 }
 
+std::string DecodeXMLBytes(std::string_view bytes, const std::string& encoding) {
+  const std::unique_ptr<xmlCharEncodingHandler, decltype(&xmlCharEncCloseFunc)> decoder(
+      xmlFindCharEncodingHandler(encoding.c_str()), xmlCharEncCloseFunc);
+  using Buffer = std::unique_ptr<xmlBuffer, decltype(&xmlBufferFree)>;
+  const Buffer input(xmlBufferCreate(), xmlBufferFree), output(xmlBufferCreate(), xmlBufferFree);
+  if (!input || !output) throw std::bad_alloc();
+  if (!decoder || xmlBufferAdd(input.get(), reinterpret_cast<const xmlChar*>(bytes.data()),
+                               static_cast<int>(bytes.size())) != 0) {
+    return {};
+  }
+  while (xmlBufferLength(input.get()) > 0) {
+    if (xmlCharEncInFunc(decoder.get(), output.get(), input.get()) <= 0) return {};
+  }
+  return {reinterpret_cast<const char*>(xmlBufferContent(output.get())),
+          static_cast<std::size_t>(xmlBufferLength(output.get()))};
+}
+
 bool IsXMLText(std::string_view text) {
   return text.size() >= 6 && text.find("<?xml") != std::string_view::npos;
 }

@@ -73,6 +73,10 @@ class XMLDocument {
 // Whether a text is meant as XML, sound or not.
 bool IsXMLText(std::string_view text);
 
+// Bytes in an encoding that a document declares, as UTF-8; empty if they aren't in it, or it is
+// unknown.
+std::string DecodeXMLBytes(std::string_view bytes, const std::string& encoding);
+
 // The elements that an XPath expression finds from a node on. Throws EXMLError on a faulty
 // expression.
 std::vector<XMLNode> SelectXMLNodes(XMLNode node, const std::string& expression);

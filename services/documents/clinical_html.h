@@ -9,6 +9,9 @@ namespace station {
 
 // Clinical documents of other systems (C-CDA, CCD, CCR) as people read them.
 
+// The document in UTF-8, whatever encoding its file declares.
+std::string ClinicalDocumentText(const Binary& document);
+
 // Throws EXMLError for a document that is no sound XML, or declares entities.
 XMLDocument ParseClinicalDocument(const Binary& document);
 

@@ -6,7 +6,6 @@
 #include "foundation/config/config_main.h"
 #include "foundation/config/system_settings.h"
 #include "foundation/dates.h"
-#include "foundation/encoding.h"
 #include "foundation/files.h"
 #include "foundation/text.h"
 #include "foundation/utc_offset.h"
@@ -14,6 +13,7 @@
 #include "platform/rpc/exceptions.h"
 #include "services/base/rows.h"
 #include "services/base/visibility.h"
+#include "services/documents/clinical_html.h"
 #include "services/messages/attachment_files.h"
 
 namespace station {
@@ -108,8 +108,7 @@ ClinicalDocument ReadClinicalDocument(DbClient& db, const std::string& message_g
   document.kind = KindOfAttachment(row["FILETYPE"].AsInteger(), file);
   if (!row["FILEEXISTS"].AsBoolean()) return document;
   if (const auto content = ReadAttachment({row["VOLUMEID"].AsString(), file})) {
-    document.text =
-        DecodeTextFile({reinterpret_cast<const char*>(content->data()), content->size()});
+    document.text = ClinicalDocumentText(*content);
     // Within a message to a service outside, the mark would be a letter ahead of the document.
     constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
     if (document.text.starts_with(kByteOrderMark)) document.text.erase(0, kByteOrderMark.size());

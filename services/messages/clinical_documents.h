@@ -16,7 +16,7 @@ struct ClinicalDocument {
   int attachment_id = -1;
   std::string file_name;
   std::string kind;  // "CCDA", "CCD", "CCR", or the extension of the file in capitals
-  std::string text;  // empty when there is no such file
+  std::string text;  // in UTF-8; empty when there is no such file
 };
 
 // Reads an attachment of a message that the reader may see. The text is empty if there is none.

@@ -314,6 +314,10 @@ TEST(ClinicalDocument, IsShownWithoutItsTricks) {
   EXPECT_EQ(ClinicalDocumentToHtml(ToBytes(head + "N\xFCsse" + tail), "CDA.xsl"),
             ClinicalDocumentToHtml(ToBytes(head + "Nüsse" + tail), "CDA.xsl"))
       << "as older systems write it";
+  const std::string page_of_czech = ClinicalDocumentToHtml(
+      ToBytes("<?xml version='1.0' encoding='ISO-8859-2'?>" + head + "P\xF8\xEDjmen\xED" + tail),
+      "CDA.xsl");
+  EXPECT_EQ(page_of_czech, ClinicalDocumentToHtml(ToBytes(head + "Příjmení" + tail), "CDA.xsl"));
   EXPECT_THROW(
       ClinicalDocumentToHtml(
           ToBytes("<!DOCTYPE x [<!ENTITY e SYSTEM 'file:///etc/passwd'>]>" + head + "&e;" + tail),
