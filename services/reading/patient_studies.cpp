@@ -41,6 +41,19 @@ constexpr const char* kStudyTables = R"(
     LEFT JOIN FACILITIES FA ON FA.FACILITYNAME = S.INSTITUTIONNAME
    WHERE S.INTERNALPATIENTID = :PATIENT)";
 
+// The study's patient, if that one has or had the ID, or else whoever has it.
+constexpr const char* kPatientOfViewerSql = R"(
+  SELECT COALESCE((SELECT FIRST 1 S.INTERNALPATIENTID
+                     FROM PATIENTSTUDY S
+                     JOIN PATIENTIDHISTORY H ON H.INTERNALPATIENTID = S.INTERNALPATIENTID
+                    WHERE S.STUDYINSTANCEUID = :STUDY AND H.PATIENTID = STORED_PATIENTID(:ID)
+                      AND H.ISSUEROFPATIENTID = STORED_ISSUER(:ISSUER) AND H.ISBORROWED IS NULL),
+                  (SELECT P.INTERNALPATIENTID
+                     FROM PATIENTMODULE P
+                    WHERE P.PATIENTID = STORED_PATIENTID(:ID)
+                      AND P.ISSUEROFPATIENTID = STORED_ISSUER(:ISSUER)))
+    FROM RDB$DATABASE)";
+
 // By type; all others are consulted.
 constexpr Ref<TZRPhysicianInfo> TZRPatientStudyInfo::*kPlayers[] = {
     &TZRPatientStudyInfo::ReadingPHY, &TZRPatientStudyInfo::ReferencePHY,
@@ -100,6 +113,12 @@ void AddPlayers(DbClient& db, TZRPatientStudyInfoList& studies) {
 }
 
 }  // namespace
+
+int FindPatientOfViewer(DbClient& db, const std::string& id, const std::string& issuer,
+                        const std::string& study_uid) {
+  return Value<int>(db, kPatientOfViewerSql, {{"ID", id}, {"ISSUER", issuer}, {"STUDY", study_uid}})
+      .value_or(0);
+}
 
 TDateTime LatestPrior(DbClient& db, int patient, const std::string& study_uid,
                       const TDetailedUser& viewer) {

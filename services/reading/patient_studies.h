@@ -13,6 +13,12 @@ namespace station {
 
 // The lists of studies beside an open patient.
 
+// Returns the patient whom a viewer names by ID, or 0, which no patient has. Since the viewer was
+// told of the study that it has open, the patient may have got another ID, and somebody else this
+// one.
+int FindPatientOfViewer(DbClient& db, const std::string& id, const std::string& issuer,
+                        const std::string& study_uid);
+
 // Members of some groups may see all priors: the patient's studies up to a day after the study at
 // hand or, without one, after the latest study. Returns that time, or 0 for other viewers.
 TDateTime LatestPrior(DbClient& db, int patient, const std::string& study_uid,

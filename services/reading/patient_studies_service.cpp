@@ -11,6 +11,7 @@
 #include "services/base/users.h"
 #include "services/reading/patient_studies.h"
 #include "services/reading/study_maps.h"
+#include "services/reading/study_players.h"
 #include "services/records/record_access.h"
 
 namespace station {
@@ -35,8 +36,9 @@ class TPatientStudiesAndLinkedPatientStudiesService
                                          TZRPatientStudyInfoList& PatientStudies,
                                          TZRPatientStudyInfoList& LinkedPatientStudies) override {
     const Ref<TDetailedUser> viewer = Viewer(UserID, GroupID, GroupVisibilitySpecifier);
-    const int patient = FindPatient(PatientID, IssuerOfPatientID);
-    const TDateTime latest_prior = LatestPrior(*this, patient, StudyID, *viewer);
+    const std::string study = PresentStudyUID(*this, StudyID).value_or(StudyID);
+    const int patient = FindPatientOfViewer(*this, PatientID, IssuerOfPatientID, study);
+    const TDateTime latest_prior = LatestPrior(*this, patient, study, *viewer);
     PatientStudies = ReadPatientStudies(*this, {&patient, 1}, *viewer, latest_prior, None);
     const IntArray linked = NeedLinkedStudies ? LinkedPatients(*this, patient) : IntArray();
     LinkedPatientStudies = ReadPatientStudies(*this, linked, *viewer, latest_prior, None);
@@ -123,15 +125,6 @@ class TPatientStudiesAndLinkedPatientStudiesService
     }
     if (!viewer) throw EPatientAndStudyQuery("Cannot find user. Cannot obtain studies.");
     return viewer;
-  }
-
-  // Returns 0, which no patient has, for an unknown one.
-  int FindPatient(const std::string& id, const std::string& issuer) {
-    return Value<int>(*this, {"SELECT INTERNALPATIENTID FROM PATIENTMODULE"
-                              " WHERE PATIENTID = STORED_PATIENTID(?)"
-                              " AND ISSUEROFPATIENTID = STORED_ISSUER(?)",
-                              id, issuer})
-        .value_or(0);
   }
 };
 

@@ -99,6 +99,16 @@ TEST_F(PatientStudiesTest, ListsShowWhatTheGroupMaySee) {
   EXPECT_THROW(Seen(), EPatientAndStudyQuery);
 }
 
+TEST_F(PatientStudiesTest, ListsStayThoseOfTheOpenStudysPatientWhoseIDIsCorrected) {
+  Execute("UPDATE PATIENTMODULE SET FAMILYNAME = 'DOE' WHERE PATIENTID = 'P1'");
+  Execute("UPDATE PATIENTMODULE SET PATIENTID = 'P9' WHERE PATIENTID = 'P1'");
+  EXPECT_THAT(Seen(Uid(1)).own, ElementsAre(3, 2, 1));
+  Insert("PATIENTMODULE",
+         {{"PATIENTID", "P1"}, {"ISSUEROFPATIENTID", "CITY"}, {"FAMILYNAME", "ROE"}});
+  EXPECT_THAT(Seen(Uid(1)).own, ElementsAre(3, 2, 1)) << "somebody else has the ID now";
+  EXPECT_THAT(Seen().own, IsEmpty());
+}
+
 TEST_F(PatientStudiesTest, DetailsTellThePatientAndThePeople) {
   const int visit = 7;
   Insert("PATIENTVISIT", {{"INTERNALVISITID", visit},
