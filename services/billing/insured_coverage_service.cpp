@@ -99,7 +99,7 @@ class TInsuredCoverageInfoService : public TZRSecureRemoteADODataModule,
     for (const int key : Column<IntArray>(
              *this, {"SELECT FIRST 20 T.INTERNALCOVERAGEID FROM INSURANCECOVERAGE T"
                      " WHERE CAST(T.INTERNALPAYERID AS VARCHAR(16)) = ? AND T.INSUREDID = ?"
-                     " AND T.POLICYGROUP = ? AND T.STATUS = 'A'"
+                     " AND COALESCE(T.POLICYGROUP, '') = ? AND T.STATUS = 'A'"
                      " ORDER BY (SELECT FIRST 1 1 FROM PATIENTCOVERAGEMAP M"
                      "            WHERE M.INTERNALCOVERAGEID = T.INTERNALCOVERAGEID) NULLS LAST,"
                      " T.INTERNALCOVERAGEID DESC",

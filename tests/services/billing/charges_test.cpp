@@ -264,6 +264,13 @@ TEST_F(ChargesTest, CoverageMovesUpWhenTheOneBeforeItEnds) {
             out.InternalCoverageID)
       << "not the removed one";
 
+  // Many insurers have no groups.
+  TInsuredCoverageInfo single = coverages[1], stored;
+  single.PolicyGroup = "";
+  ASSERT_EQ(coverages_.AddInsuredCoverage(7, single, "", "", stored).ErrorMessage, "");
+  EXPECT_EQ(coverages_.GetActiveInsuredCoverageInfo("9", "N1", "").InternalCoverageID,
+            stored.InternalCoverageID);
+
   // A relative has the same policy, whom the clerk doesn't see.
   const int clerk = AddUser("clerk");
   Execute("UPDATE GROUPLIST SET ACCESSTYPE = 1 WHERE GROUPNAME = 'clerk'");
