@@ -401,7 +401,9 @@ TEST_F(PatientMergeTest, EachOfThreeWhoBecameOneGetsTheirOwnBack) {
     for (const int patient : {701, 703}) {
       Insert("PATIENTALLERGIES", {{"INTERNALPATIENTID", patient}, {"ALLERGYNAME", "Nuts"}});
       Insert("PATIENTPROBLEM", {{"INTERNALPATIENTID", patient}, {"PROBCODEID", 1}});
-      Insert("PATIENTMEDICATIONS", {{"INTERNALPATIENTID", patient}, {"DRUGNAME", "Aspirin"}});
+      Insert("PATIENTMEDICATIONS", {{"INTERNALPATIENTID", patient},
+                                    {"DRUGNAME", "Aspirin"},
+                                    {"PRESCRIPTIONDATE", patient == 701 ? born : DbValue()}});
       Insert("PATIENTRACE", {{"INTERNALPATIENTID", patient}, {"RACECODE", "2106-3"}});
       Insert("INSURANCECOVERAGE", {{"INTERNALCOVERAGEID", patient},
                                    {"INTERNALPAYERID", 1},
