@@ -105,8 +105,13 @@ TEST_F(PriorityServiceTest, ExamsFollowTheirPriorityToAnotherNumber) {
                      " AND P.PRIORITYVALUE = S.PRIORITY"),
               3)
         << testing::PrintToString(numbers);
-    EXPECT_EQ(Configuration().System().DefaultNewStudyPriorityValue.GetValue(), numbers[1])
+    const TConfigSystem& settings = Configuration().System();
+    EXPECT_EQ(settings.DefaultNewStudyPriorityValue.GetValue(), numbers[1])
         << "new ones are routine";
+    EXPECT_EQ(settings.CreateNewOrderDefaultPriorityValue.GetValue(), numbers[1]);
+    Execute("INSERT INTO PATIENTSTUDY (INTERNALSTUDYID) VALUES (9)");
+    EXPECT_EQ(Number("SELECT PRIORITY FROM PATIENTSTUDY WHERE INTERNALSTUDYID = 9"), numbers[1]);
+    Execute("DELETE FROM PATIENTSTUDY WHERE INTERNALSTUDYID = 9");
   }
 }
 
