@@ -104,12 +104,24 @@ TEST_F(ReportRightsTest, AreSignedByAUserWhoseNameWasChanged) {
   SignWaitingReports(ServerConnection());
   EXPECT_EQ(Reports("VERIFIED = 'Y' AND OBSERVERNAME = 'Wilson'"), 1);
 
+  // A front end goes on with the name by which its user has logged in.
+  Execute("UPDATE ROLELIST SET CANSIGNANYREPORT = 'Y' WHERE ROLENAME = 'Wilson'");
+  const ServiceConnection wilson = LogIn("JWilson");
+  Execute("UPDATE USERLIST SET USERNAME = 'Wilson' WHERE USERNAME = 'JWilson'");
+  StoreObject(*WriteReport("1.2.3.1.8.3", "a third one"), {.save_user = "House"});
+  EXPECT_TRUE(CoSignReportService(wilson).ScheduleSignReportTask(kStudy, "1.2.3.1.8.3", "JWilson",
+                                                                 0, true, true, false));
+  SignWaitingReports(ServerConnection());
+  EXPECT_EQ(Reports("VERIFIED = 'Y' AND OBSERVERNAME = 'Wilson'"), 2);
+  Execute("UPDATE ROLELIST SET CANSIGNANYREPORT = 'N' WHERE ROLENAME = 'Wilson'");
+  Execute("UPDATE USERLIST SET USERNAME = 'JWilson' WHERE USERNAME = 'Wilson'");
+
   StoreObject(*WriteReport("1.2.3.1.8.2", "another one"), {.save_user = "House"});
   EXPECT_TRUE(CoSignReportService(LogIn("JWilson"))
                   .ScheduleSignReportTask(kStudy, "1.2.3.1.8.2", "", 0, true, true, false));
   Execute("DELETE FROM USERLIST WHERE USERNAME = 'JWilson'");
   SignWaitingReports(ServerConnection());
-  EXPECT_EQ(Reports("VERIFIED = 'Y'"), 1);
+  EXPECT_EQ(Reports("VERIFIED = 'Y'"), 2);
   EXPECT_TRUE(CoSRInfoService(admin_).CheckIfStudyHasReportToSign(kStudy));
 }
 
