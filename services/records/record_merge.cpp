@@ -13,6 +13,7 @@
 #include "services/records/record_access.h"
 #include "services/records/record_change.h"
 #include "services/records/study_groups.h"
+#include "services/reports/signing.h"
 
 namespace station {
 namespace {
@@ -52,6 +53,7 @@ int MergeStudies(DbClient& db, const std::string& old_uid, const std::string& ne
         {"MERGETOSTUDYINSTANCEUID", new_uid},
         {"USERNAME", user_name}});
   ShareWithGroup(db, study, {user_name, ""});  // either of the two may have been in one
+  WaitIfToBeAmended(db, {study});
   return study;
 }
 

@@ -11,6 +11,7 @@
 #include "services/base/report_conditions.h"
 #include "services/base/updated_message.h"
 #include "services/exchange/document_copies.h"
+#include "services/reports/signing.h"
 #include "services/reports/stored_report.h"
 
 namespace station {
@@ -73,6 +74,7 @@ void ShareWithGroup(DbClient& db, int study, const StudyEditor& editor, bool has
     }
   };
   share("MAX", "STATUSORDER");
+  WaitIfToBeAmended(db, group);
   share("MIN", "PRIORITY");
   const int first =
       Value<int>(db,

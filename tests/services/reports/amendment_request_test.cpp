@@ -1,6 +1,7 @@
 // A study whose report is to be amended waits for that, then is what it was before.
 
 #include "contract/amendment_request_service.h"
+#include "contract/patient_merge_service.h"
 #include "tests/services/worklist/worklist_test.h"
 
 namespace station {
@@ -57,6 +58,30 @@ TEST_F(AmendmentRequestTest, TheStudyWaitsUntilItIsReviewed) {
       service.PostAmendmentRequestList(Uid(1), "", "", requests, true, saved).IntegerReturnCode,
       -1);
   EXPECT_EQ(status(), 180);
+}
+
+TEST_F(AmendmentRequestTest, AStudyThatTakesInAnotherOneWaitsForItsRequests) {
+  AddPatient("P1");
+  for (const int number : {1, 2}) AddStudy(number, "P1", {{"STATUSORDER", 200}});
+  const ServiceConnection admin = LogIn(TestDatabase::kAdministrator);
+  CoAmendmentRequestService service(admin);
+  TAmendmentRequestInfoList requests, saved;
+  TAmendmentRequestInfo& request = requests.Add();
+  request.RequestId = -1;
+  request.Status = 10;
+  service.PostAmendmentRequestList(Uid(1), "", "", requests, true, saved);
+  TMergeStudyOperationInfo merge;
+  merge.OldStudyInstanceUID = Uid(1);
+  merge.NewStudyInstanceUID = Uid(2);
+  CoPatientMergeService(admin).MergeTwoStudies(merge);
+  const auto status = [] { return Number("SELECT MIN(STATUSORDER) FROM PATIENTSTUDY"); };
+  EXPECT_EQ(status(), 170);
+
+  saved[0].Status = 20;  // refused
+  saved[0].InternalStudyID = 2;
+  requests = saved;
+  service.PostAmendmentRequestList(Uid(2), "", "", requests, true, saved);
+  EXPECT_EQ(status(), 200);
 }
 
 // Requests are numbered, and numbers can be guessed.

@@ -117,6 +117,29 @@ TEST_F(GroupedReportsTest, WhatIsToBeAmendedStaysWithItsReportWhenTheGroupIsDiss
   requests = service.GetReportAmendmentRequestList(kStudy, saved[0].SourceSOPInstanceUID, study);
   ASSERT_EQ(requests.size(), 1u);
   EXPECT_FALSE(study.AmendmentWithoutRequestEnabled);
+  // Meanwhile it is read together with another one whose report is right.
+  const auto other = WriteReport("1.2.3.2.8.1", "No findings");
+  other->StudyAttribute.StudyInstanceUID = kFirst;
+  other->SeriesAttribute.SeriesInstanceUID = "1.2.3.2.8";
+  Store(*other);
+  Execute("UPDATE SROBJECTS SET VERIFIED = 'Y' WHERE SOPINSTANCEUID = '1.2.3.2.8.1'");
+  Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 200 WHERE STUDYINSTANCEUID = '1.2.3.2'");
+  const auto statuses = [] {
+    return ReadRows(*BorrowConnection(*GetADODBPool()),
+                    "SELECT STATUSORDER FROM PATIENTSTUDY WHERE STUDYINSTANCEUID < '1.2.3.3'"
+                    " ORDER BY STUDYINSTANCEUID");
+  };
+  TStudyGroupRecords both;
+  for (const char* each : {kStudy, kFirst}) {
+    TStudyGroupRecord& record = both.Add();
+    record.StudyInstanceUID = each;
+    record.StudyVersion = 1000;
+  }
+  CoStudyGroupService(admin_).SetStudyGroupRecords(both, "", "", false);
+  EXPECT_EQ(statuses(), "170; 170");
+  CoStudyGroupService(admin_).DeleteStudyGroup(kStudy);
+  EXPECT_EQ(statuses(), "170; 200");
+
   requests[0].Status = 20;  // refused
   const auto result = service.PostAmendmentRequestList(kStudy, "", "", requests, true, saved);
   EXPECT_EQ(result.ErrorMessage, "");
