@@ -458,6 +458,13 @@ TEST_F(PatientMergeTest, RecordsFollowTheirPatientThroughManyMerges) {
     AddStudy(number, "P" + std::to_string(number));
   }
   Insert("PATIENTPROBLEM", {{"INTERNALPATIENTID", 701}, {"PROBCODEID", 1}});
+  Insert("PATIENTACCESS",
+         {{"PATIENTID", "P1"}, {"ISSUEROFPATIENTID", "CITY"}, {"USERNAME", "smith"}});
+  const auto logged = [] {
+    return Number(
+        "SELECT LOGGED_PATIENT(INTERNALPATIENTID, PATIENTID, ISSUEROFPATIENTID)"
+        " FROM PATIENTACCESS WHERE USERNAME = 'smith'");
+  };
   // Two with one insurance, who were once taken for one.
   for (const int patient : {701, 702}) {
     Insert("INSURANCECOVERAGE", {{"INTERNALCOVERAGEID", patient},
@@ -482,6 +489,7 @@ TEST_F(PatientMergeTest, RecordsFollowTheirPatientThroughManyMerges) {
   for (const int number : {3, 2, 1}) {
     take_back(number);
     EXPECT_EQ(Number("SELECT INTERNALPATIENTID FROM PATIENTPROBLEM"), last_key) << number;
+    EXPECT_EQ(logged(), last_key) << number;
   }
 
   merge(1, 3);
@@ -493,6 +501,7 @@ TEST_F(PatientMergeTest, RecordsFollowTheirPatientThroughManyMerges) {
   merge(2, 3);
   take_back(1);
   EXPECT_EQ(Number("SELECT INTERNALPATIENTID FROM PATIENTPROBLEM"), last_key);
+  EXPECT_EQ(logged(), last_key);
 }
 
 TEST_F(PatientMergeTest, AStudyIsMergedWhileMoreOfItArrives) {
