@@ -205,7 +205,8 @@ TEST_F(CodingTest, RoomsWithStudiesComeBeforeThoseWithResources) {
   int kind = -1;
   EXPECT_EQ(types_.RoomDependentsExistByStudy({4, 5}, kind), 0);
   EXPECT_EQ(kind, 30);
-  EXPECT_EQ(types_.DepartmentDependentsExistByStudy({2}, kind), -1);
+  EXPECT_EQ(types_.DepartmentDependentsExistByStudy({2}, kind), 0);
+  EXPECT_EQ(kind, 32);
   EXPECT_EQ(types_.FacilityDependentsExistByStudy({1}, kind), -1);
   EXPECT_EQ(types_.CheckResourceDependents({6}, kind), -1);
   AddStudy(1, "P1",
