@@ -490,6 +490,15 @@ TEST_F(ReceiveTest, WhatCameFromAStationWithoutAStatusIsToBeRead) {
     EXPECT_EQ(Text("SELECT EXPECTEDSTATUSORDER FROM PATIENTSTUDY"), "120");
     Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 20, EXPECTEDSTATUSORDER = NULL");  // ordered
   }
+  // "COMPLETED" changes places with "HOLD".
+  Execute("EXECUTE PROCEDURE UPDATESTATUS(1, 120)");
+  Configuration().Refresh();
+  for (const auto& [number, sender] : {std::pair(3, "CT1"), {4, "STRANGER"}}) {
+    ASSERT_EQ(Receive(Bytes(*CTImage{.InstanceNumber = number}.Make()), sender).StoreStatus,
+              kStored);
+    EXPECT_EQ(Text("SELECT EXPECTEDSTATUSORDER FROM PATIENTSTUDY"), "130") << sender;
+    Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 20, EXPECTEDSTATUSORDER = NULL");
+  }
 }
 
 // What has been read or signed goes back to the list of what is to be read only where the settings
