@@ -23,6 +23,10 @@ enum class StudyScope { All, OwnStudies, InHand, Open, Emergency };
 void AddVisibleStudies(TSQLSelect& search, const TDetailedUser& user, SqlName players,
                        StudyScope scope = StudyScope::All);
 
+// Whether the user sees everything, as most do. To ask that first takes less than to read all that
+// a user is.
+bool SeesAllStudies(DbClient& db, int user_id);
+
 // Whether the user may see the study. Without a user, as on a disc, all are visible.
 bool SeesStudy(DbClient& db, int user_id, const std::string& study_uid,
                StudyScope scope = StudyScope::All);

@@ -18,7 +18,7 @@ void Check(bool is_seen) {
 }
 
 void CheckSeesPatientsOf(DbClient& db, int user_id, const Sql& studies) {
-  if (user_id < 1) return;
+  if (SeesAllStudies(db, user_id)) return;
   const Ref<TDetailedUser> user = GetDetailedUserWithUserID(db, user_id);
   for (const int patient : Column<IntArray>(
            db, {"SELECT DISTINCT INTERNALPATIENTID FROM PATIENTSTUDY WHERE %s", studies})) {

@@ -257,6 +257,31 @@ TEST_F(FacilityTest, LeavesNobodyWithoutAFacilityAndNoFileElsewhere) {
       ::testing::Throws<std::exception>());
 }
 
+// Most calls read who the user is, and practices know thousands of offices that refer patients.
+TEST_F(FacilityTest, AUserIsKnownWithoutReadingAllFacilities) {
+  AddUser("smith");
+  Execute(
+      "INSERT INTO FACILITIES (FACILITYNAME)"
+      " SELECT 'Office ' || ROW_NUMBER() OVER () FROM (SELECT FIRST 500 1 AS N FROM RDB$FIELDS)");
+  Execute(
+      "INSERT INTO USERTOFACILITYMAP (INTERNALFACILITYID, INTERNALUSERID)"
+      " SELECT F.INTERNALFACILITYID, U.USERID FROM FACILITIES F, USERLIST U"
+      " WHERE F.FACILITYNAME = 'Office 7' AND U.USERNAME = 'smith'");
+  const LentConnection connection = BorrowConnection(*GetADODBPool());
+  EXPECT_THAT(ReadRows(*connection,
+                       "SELECT A.FACILITYNAME FROM USERLIST U, GET_USERFACILITIES(U.USERID) A"
+                       " WHERE U.USERNAME = 'smith'"),
+              HasSubstr("Office 7"));
+  EXPECT_LT(std::stoi(ReadRows(
+                *connection,
+                "SELECT R.MON$RECORD_IDX_READS + R.MON$RECORD_SEQ_READS FROM MON$TABLE_STATS T"
+                " JOIN MON$RECORD_STATS R ON R.MON$STAT_ID = T.MON$RECORD_STAT_ID"
+                " JOIN MON$ATTACHMENTS A ON A.MON$STAT_ID = T.MON$STAT_ID"
+                " WHERE A.MON$ATTACHMENT_ID = CURRENT_CONNECTION"
+                " AND T.MON$TABLE_NAME = 'FACILITIES'")),
+            100);
+}
+
 TEST_F(FacilityTest, NewRoomsFollowTheirNewDepartment) {
   const int east = Add("EAST").InternalFacilityID;
   TRISDepartmentList departments, saved, refused;
