@@ -19,6 +19,19 @@
 namespace station {
 namespace {
 
+std::vector<KnownPatient> ListKnownAs(DbConnection& connection, int patient) {
+  DbStatement query(connection,
+                    "SELECT PATIENTID, ISSUEROFPATIENTID, FAMILYNAME, GIVENNAME"
+                    " FROM PATIENTIDHISTORY WHERE INTERNALPATIENTID = :PATIENT");
+  query.Open({{"PATIENT", patient}});
+  std::vector<KnownPatient> list;
+  while (query.Fetch()) {
+    list.push_back(
+        {query[0].AsString(), query[1].AsString(), query[2].AsString(), query[3].AsString()});
+  }
+  return list;
+}
+
 // What the database lacks, every object keeps, unless users have emptied it: an attribute without a
 // value erases its own.
 template <class T>
@@ -265,8 +278,10 @@ std::optional<ParentInfo> ReadParentInfo(DbConnection& connection,
                 series->AsDateTime("SERIESTIMESTAMP")});
   WriteStationTime(changed, utc_offset, instance.InstanceCreationDate,
                    instance.InstanceCreationTime);
+  ParentInfo info{object->ToBytes(),
+                  ListKnownAs(connection, patient->AsInteger("INTERNALPATIENTID"))};
   one_state.Commit();
-  return ParentInfo{object->ToBytes()};
+  return info;
 }
 
 }  // namespace station

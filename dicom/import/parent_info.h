@@ -17,11 +17,17 @@ namespace station {
 
 class DbConnection;
 
+// An ID and name that mean a patient, or did so before they were corrected.
+struct KnownPatient {
+  std::string PatientID, IssuerOfPatientID, FamilyName, GivenName;
+};
+
 // What the database says now of a series, its study, patient and visit, as a DICOM object
 // with the attributes that every object of the series shares. Corrections made after an object was
 // stored reach its readers this way; the stored file stays as it is.
 struct ParentInfo {
   std::vector<std::byte> Object;
+  std::vector<KnownPatient> Patient = {};
 };
 
 // Which rows are told of. The others are only named.

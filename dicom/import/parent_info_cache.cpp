@@ -19,12 +19,23 @@ constexpr DcmTagKey kOtherPatientIDs{0x0010, 0x1000};
 
 // Files that are kept as they came, as those of a disc, may not tell whose they are, or have small
 // letters where the database has capitals.
-bool IsOfAnother(const TZRPatientAttribute& patient, const TZRPatientAttribute& present) {
+bool HasOtherID(const TZRPatientAttribute& patient, const TZRPatientAttribute& present) {
   const auto differs = [](const std::string& own, const std::string& other) {
     return !own.empty() && ZRUpperCase(own) != other;
   };
   return differs(patient.PatientID(), present.PatientID()) ||
          differs(patient.IssuerOfPatientID(), present.IssuerOfPatientID());
+}
+
+// The patient's ID may have been corrected since, or the patient merged.
+bool WasKnownAs(const std::vector<KnownPatient>& former, const TZRPatientAttribute& patient) {
+  const auto name = TZRDicomName::FromStoredName(patient.PatientsName());
+  const std::string id = patient.PatientID(), issuer = patient.IssuerOfPatientID();
+  return std::ranges::any_of(former, [&](const KnownPatient& known) {
+    return known.PatientID == id && (issuer.empty() || known.IssuerOfPatientID == issuer) &&
+           CompareTextIgnoreAccents(known.FamilyName, name.FamilyName) == 0 &&
+           CompareTextIgnoreAccents(known.GivenName, name.GivenName) == 0;
+  });
 }
 
 // Others whom the object names beside the one that the database knows stay.
@@ -163,7 +174,8 @@ int ApplyParentInfo(const ParentInfo& info, TZRDicomObject& object) {
   const auto source =
       std::make_shared<DicomFile>(DCMGetBuffer(info.Object.data(), info.Object.size()));
   TZRPatientAttribute present_patient(source);
-  if (IsOfAnother(object.PatientAttribute, present_patient)) {
+  if (HasOtherID(object.PatientAttribute, present_patient) &&
+      !WasKnownAs(info.Patient, object.PatientAttribute)) {
     ForgetPatient(object.PatientAttribute);
   }
   KeepOtherIDs(object.PatientAttribute, present_patient);

@@ -193,7 +193,9 @@ void PatientStep::ExchangeName(Precedence precedence) {
     for (const auto& [column, part] : columns) stored.*part = row_.AsString(column);
     // A name from the information system is whole, whichever parts it lacks.
     if (is_registered_ && !stored.IsNameBlank()) {
-      if (!stored.IsSameName(name)) changes_.Set(attribute, stored.FullName());
+      TZRDicomName told;  // of the mother, there are fewer columns than parts
+      for (const auto& [column, part] : columns) told.*part = name.*part;
+      if (!stored.IsSameName(told)) changes_.Set(attribute, stored.FullName());
       return;
     }
     bool is_changed = false;

@@ -328,6 +328,25 @@ TEST_F(ParentInfoTest, ObjectsOfAStudyThatWasGivenToAnotherPatientForgetTheFirst
   }
 }
 
+TEST_F(ParentInfoTest, ObjectsOfAPatientWhoseIDWasCorrectedForgetNothing) {
+  constexpr DcmTagKey kAlerts{0x0010, 0x2000};
+  const auto make = [](int number) {
+    const auto image = CTImage{.InstanceNumber = number}.Make();
+    image->PatientAttribute.SetTagStr(kAlerts, "PACEMAKER");
+    image->PatientAttribute.PatientsMotherMaidenName = "DOE^ANN^MARY";
+    return image;
+  };
+  ProcessObject(*make(1));
+  Execute("UPDATE PATIENTMODULE SET PATIENTID = 'P9', HL7UPDATED = 'Y'");
+  ProcessObject(*make(2));
+  for (const int number : {1, 2}) {
+    const auto object = Shown(number);
+    EXPECT_EQ(object->PatientAttribute.PatientID(), "P9") << number;
+    EXPECT_EQ(object->PatientAttribute.GetTagStr(kAlerts), "PACEMAKER") << number;
+    EXPECT_EQ(object->PatientAttribute.PatientsMotherMaidenName(), "DOE^ANN^MARY") << number;
+  }
+}
+
 // Such as those that another system has left on a volume.
 TEST_F(ParentInfoTest, FilesWithIDsInSmallLettersForgetNothing) {
   const auto image = CTImage{.PatientID = "p1"}.Make();
