@@ -4,7 +4,7 @@
 #include <optional>
 #include <utility>
 
-#include "data/dicomtypes/person_name.h"
+#include "dicom/companions.h"
 #include "foundation/numbers.h"
 #include "foundation/text.h"
 
@@ -50,21 +50,6 @@ std::string ToText(int value, const AttributeRule&) {
 }
 std::string ToText(bool value, const AttributeRule&) {
   return value ? "YES" : "NO";
-}
-
-// What may stand beside a name: the person's address, telephone and codes.
-constexpr std::pair<DcmTagKey, DcmTagKey> kBesideNames[] = {
-    {{0x0008, 0x0090}, {0x0008, 0x0092}}, {{0x0008, 0x0090}, {0x0008, 0x0094}},
-    {{0x0008, 0x0090}, {0x0008, 0x0096}}, {{0x0008, 0x1050}, {0x0008, 0x1052}},
-    {{0x0008, 0x1060}, {0x0008, 0x1062}}, {{0x0008, 0x1070}, {0x0008, 0x1072}}};
-
-// It would tell that somebody else is meant.
-void RemoveWhatIdentifies(TDicomInfo& place, DcmTagKey name, const std::string& other) {
-  const auto former = TZRDicomName::FromStoredName(place.GetTagStr(name));
-  if (former.IsNameBlank() || former.IsSameName(TZRDicomName::FromStoredName(other))) return;
-  for (const auto& [described, tag] : kBesideNames) {
-    if (described == name) place.RemoveTag(tag);
-  }
 }
 
 // The order that an image was made for repeats these numbers of its study.
@@ -135,9 +120,7 @@ void Attribute<T>::operator=(const T& value) {
   if (rule_.read == FirstValue && !is_nothing) text = WithFirst(place.GetTagStr(tag_), text);
   const bool exists = place.TagExists(tag_);
   if (exists ? place.GetTagStr(tag_) != text : !(is_nothing && rule_.optional)) {
-    if (std::ranges::count(kBesideNames, tag_, &std::pair<DcmTagKey, DcmTagKey>::first) > 0) {
-      RemoveWhatIdentifies(place, tag_, text);
-    }
+    RemoveCompanions(place, tag_, text);
     if (std::ranges::count(kOrderNumbers, tag_) > 0) RenumberOrders(place, tag_, text);
     place.SetTagStr(tag_, text);
   }

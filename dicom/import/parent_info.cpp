@@ -121,12 +121,9 @@ constexpr const char* kPlayersSql = R"(
 
 // People who are no longer assigned are no longer named.
 void WritePlayers(DbConnection& connection, int internal_study_id, TZRStudyAttribute& study) {
-  for (const DcmTagKey tag :
-       {DcmTagKey{0x0008, 0x1060}, DcmTagKey{0x0008, 0x0090}, DcmTagKey{0x0008, 0x1050},
-        DcmTagKey{0x0008, 0x1070}, DcmTagKey{0x4008, 0x010A}, DcmTagKey{0x0008, 0x1048}}) {
-    study.SetTagStr(tag, "");
-  }
+  for (const auto role : kPlayerNames) study.*role = "";
   std::vector<std::string> consulting;
+  study.ConsultingPhysicianNameList = consulting;
   DbStatement player(connection, kPlayersSql);
   player.Open({{"STUDY", internal_study_id}});
   while (player.Fetch()) {

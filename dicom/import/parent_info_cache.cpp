@@ -3,6 +3,7 @@
 
 #include "data/dicomtypes/dicom_dates.h"
 #include "data/dicomtypes/dicom_errors.h"
+#include "dicom/companions.h"
 #include "dicom/import/emptied_columns.h"
 #include "dicom/import/former_patient.h"
 #include "dicom/import/parent_info.h"
@@ -46,16 +47,6 @@ void KeepOthers(const TZRStudyAttribute& study, TZRStudyAttribute& present) {
     if (names.find('\\') != names.npos && PersonInRole(names, known).IsSameName(known)) {
       present.*role = names;
     }
-  }
-}
-
-// Whoever is no longer named takes along what the object says beside the name.
-void ReplacePeople(TZRStudyAttribute& study, const TZRStudyAttribute& present) {
-  if (!present.TagExists({0x0008, 0x0090})) return;  // it tells of none
-  for (const auto role : kPlayerNames) {
-    const std::string names = (present.*role)();
-    const auto known = TZRDicomName::FromStoredName(names);
-    if (!TZRDicomName::FromStoredName((study.*role)()).IsSameName(known)) study.*role = names;
   }
 }
 
@@ -184,7 +175,7 @@ int ApplyParentInfo(const ParentInfo& info, TZRDicomObject& object) {
   KeepRest(object, source);
   TZRStudyAttribute present_study(source);
   KeepOthers(object.StudyAttribute, present_study);
-  ReplacePeople(object.StudyAttribute, present_study);
+  RemoveCompanions(object.DicomInfo(), present_study);
   ReplaceNumbers(object.StudyAttribute, present_study);
   ExchangeCodes(object.StudyAttribute.ProcedureCodeSeq, present_study.ProcedureCodeSeq);
   ExchangeCodes(object.StudyAttribute.DiagnosisCodeSeq, present_study.DiagnosisCodeSeq);

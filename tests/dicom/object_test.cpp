@@ -7,6 +7,7 @@
 
 #include "data/dicomtypes/dicom_errors.h"
 #include "data/storage/dicom_file_system.h"
+#include "dicom/companions.h"
 #include "dicom/factory.h"
 #include "dicom/image/mammography.h"
 #include "dicom/object_header.h"
@@ -67,6 +68,30 @@ TEST(Attribute, ReadsAndWritesByItsRules) {
   for (const char* size : {"-1", "nan", "1e400"}) {
     patient.SetTagStr({0x0010, 0x1020}, size);
     EXPECT_EQ(patient.PatientsSize(), 0) << size;
+  }
+}
+
+TEST(Attribute, LeavesNothingBesideItThatIsWrongNow) {
+  const struct {
+    DcmTagKey text, beside;
+    const char *former, *same, *other;
+  } cases[] = {
+      {{0x0008, 0x0090}, {0x0008, 0x0094}, "HOUSE^GREG", "House^Greg^X^Dr", "HOUSE^ANN"},
+      {{0x0008, 0x1048}, {0x0008, 0x1049}, "A^B\\C^D", "A^B\\C^D^^Dr", "A^B"},
+      {{0x0008, 0x0080}, {0x0008, 0x0081}, "Clinic A", "CLINIC A", ""},
+      {{0x0010, 0x0030}, {0x0010, 0x1010}, "1980.01.02", "19800102", "19500102"},
+      {{0x0010, 0x0030}, {0x0010, 0x1010}, "", "19800102", nullptr},
+  };
+  for (const auto& c : cases) {
+    const auto object = CreateEmptyDicomObject(kCT);
+    TDicomInfo& info = object->DicomInfo();
+    info.SetTagStr(c.text, c.former);
+    info.SetTagStr(c.beside, "1");
+    RemoveCompanions(info, c.text, c.same);
+    EXPECT_TRUE(info.TagExists(c.beside)) << c.same;
+    if (!c.other) continue;
+    RemoveCompanions(info, c.text, c.other);
+    EXPECT_FALSE(info.TagExists(c.beside)) << c.former;
   }
 }
 
