@@ -149,7 +149,11 @@ class TAmendmentRequestService : public TZRSecureRemoteADODataModule,
   // A request stays with the studies that are read together. Dates that the caller leaves out stay
   // as they are.
   void Save(TAmendmentRequestInfo& request, int study, const IntArray& group) {
-    if (request.InternalStudyID < 1) request.InternalStudyID = study;
+    // Its study may have been merged since the caller has read it.
+    if (!Value<int>(*this, {"SELECT 1 FROM PATIENTSTUDY WHERE INTERNALSTUDYID = ?",
+                            request.InternalStudyID})) {
+      request.InternalStudyID = study;
+    }
     CheckIsAbout(group, request.InternalStudyID);
     // With the report, from whichever study it was opened: they may be read apart again.
     request.InternalStudyID =

@@ -78,7 +78,6 @@ TEST_F(AmendmentRequestTest, AStudyThatTakesInAnotherOneWaitsForItsRequests) {
   EXPECT_EQ(status(), 170);
 
   saved[0].Status = 20;  // refused
-  saved[0].InternalStudyID = 2;
   requests = saved;
   service.PostAmendmentRequestList(Uid(2), "", "", requests, true, saved);
   EXPECT_EQ(status(), 200);
