@@ -124,6 +124,14 @@ TEST_F(ServiceTest, ANewWindowPresetIsItsUsers) {
   presets.Open({{"USERID", smith}});
   EXPECT_TRUE(presets.Locate({"PRESET"}, {"Bone"}));
   EXPECT_EQ(presets->AsString("PRESET"), "Bone");
+
+  TZRCDSModule admins(admin, "DisplayProviderService");
+  TZRClientDataSet levels(&admins, "WindowLevelProvider");
+  levels.CommandText = "SELECT USERID, MODALITY, WINLEVEL FROM WINDOWLEVEL";
+  levels.Open();
+  ASSERT_TRUE(levels.Locate({"USERID"}, {smith}));
+  levels.Set("WINLEVEL", 300);
+  EXPECT_EQ(levels.ApplyUpdates(), 0) << "without the names";
 }
 
 TEST_F(ServiceTest, AnUnpublishedProtocolIsItsUsersAlone) {
