@@ -30,6 +30,21 @@ static quennic::DVPSTableWindow TableWindow(quennic::TPresentationState& state,
   return {attributes.VOILUTWindowCenter(), attributes.VOILUTWindowWidth()};
 }
 
+// Whoever changes what is seen of one of them leaves that to the others.
+static void SettleTableWindows(quennic::TPresentationState& state,
+                               const TZRPSDisplayAttributes& attributes) {
+  const quennic::DVPSTableWindow common{attributes.VOILUTWindowCenter(),
+                                        attributes.VOILUTWindowWidth()};
+  if (common.width == 0 || std::ranges::any_of(state.vois, [](const auto& voi) {
+        return voi.table_window.has_value();
+      })) {
+    return;
+  }
+  for (quennic::DVPSSoftcopyVOI& voi : state.vois) {
+    if (voi.lookupTable()) voi.table_window = common;
+  }
+}
+
 std::optional<TZRVOIWindow> ReadVOI(quennic::TPresentationState& state,
                                     const quennic::DVPSSoftcopyVOI& voi,
                                     const TZRPSDisplayAttributes& attributes,
@@ -69,6 +84,7 @@ void TZRPSAttribute::SetVOIWindow(const NewVOIWindow& window) {
   const quennic::DVPSSoftcopyVOI* current = State()->getCurrentSoftcopyVOI();
   if (current && current->lookupTable() && !window.IgnoreVOILUT) {
     return Edit(PSChange::Display, kRefusal, [&](quennic::TPresentationState& state) {
+      SettleTableWindows(state, *this);
       state.setTableWindow({window.Center, width}, window.ImageUIDs,
                            static_cast<quennic::Applicability>(window.Applicability));
       const SilentChanges together(*File());  // for stations that know one for all tables
@@ -114,6 +130,7 @@ void TZRPSAttribute::SetGammaVOILUT(double gamma) {
         static_cast<std::uint16_t>(std::lrint(0xFFFF * std::pow(i / (entries - 1.0), 1 / gamma))));
   }
   Edit(PSChange::Display, kRefusal, [&](quennic::TPresentationState& state) {
+    SettleTableWindows(state, *this);
     if (state.setVOILUT(std::move(table), quennic::Applicability::CurrentImage).bad()) return false;
     const SilentChanges together(*File());
     if (VOILUTWindowWidth() != 0) VOILUTWindowWidth = 0;  // of the table before

@@ -413,6 +413,29 @@ TEST_F(PresentationStateTest, AGammaTableBeginsBelowZero) {
   }
 }
 
+TEST_F(PresentationStateTest, ChangingOneImageLeavesOthersTheWindowThatAllTablesHad) {
+  const auto second = MakeImage(2);
+  state_.AddNewImageReference(*second, 0);
+  for (const auto& image : {image_, second}) {
+    state_.AttachImage(image, 0);
+    state_.SetVOIWindow({.Center = 50, .Width = 100});
+    state_.SetGammaVOILUT(2);
+  }
+  state_.VOILUTWindowCenter = 30;  // as older states have it
+  state_.VOILUTWindowWidth = 20;
+  const std::vector<std::byte> old = object_->ToBytes();
+  for (const bool is_gamma : {false, true}) {
+    const auto read = std::dynamic_pointer_cast<TZRDicomPS>(ReadDicomObject(old));
+    TZRPSAttribute& state = read->PSAttribute;
+    state.AttachImage(image_, 0);
+    EXPECT_EQ(state.VOIWindow()->Center, 30);
+    is_gamma ? state.SetGammaVOILUT(3) : state.SetVOIWindow({.Center = 60, .Width = 10});
+    state.AttachImage(second, 0);
+    EXPECT_EQ(state.VOIWindow()->Center, 30) << is_gamma;
+    EXPECT_EQ(state.VOIWindow()->Width, 20) << is_gamma;
+  }
+}
+
 TEST_F(PresentationStateTest, EachImageKeepsTheWindowOfItsTable) {
   const std::pair<std::shared_ptr<TZRDicomImage>, double> images[] = {{image_, 30},
                                                                       {MakeImage(2), 60}};
