@@ -1,5 +1,6 @@
 #include "dicom/import/former_patient.h"
 
+#include <algorithm>
 #include <memory>
 #include <string>
 #include <utility>
@@ -10,40 +11,52 @@
 namespace station {
 namespace {
 
-// Name, birth, also in other calendars, and sex, other IDs and names, age, address, mother, rank,
-// record, alerts and allergies, country, telephone and mail, ethnic group, occupation, smoking,
-// pregnancy and menstruation, religion, who is responsible for a child, comments: all in group
-// 0010.
-constexpr std::uint16_t kOfPatient[] = {
-    0x0010, 0x0030, 0x0032, 0x0033, 0x0034, 0x0035, 0x0040, 0x1000, 0x1001, 0x1005, 0x1010,
-    0x1040, 0x1060, 0x1080, 0x1081, 0x1090, 0x2000, 0x2110, 0x2150, 0x2152, 0x2154, 0x2155,
-    0x2160, 0x2180, 0x21A0, 0x21C0, 0x21D0, 0x21F0, 0x2297, 0x2298, 0x2299, 0x4000};
+// Of group 0010: the ID and its issuer, size, body mass index and weight, the exam's history.
+constexpr std::uint16_t kStays[] = {0x0020, 0x0021, 0x1020, 0x1021, 0x1022,
+                                    0x1023, 0x1024, 0x1030, 0x21B0};
 
-// What qualifies the issuer of the ID, insurance and language, other IDs, and photos.
-constexpr std::uint16_t kSequences[] = {0x0024, 0x0050, 0x0101, 0x1002, 0x1100};
+// Name, date of birth and sex, which no object may lack, if only without a value.
+constexpr std::uint16_t kEmptied[] = {0x0010, 0x0030, 0x0040};
+
+// Objects that describe the patient, and the patient's numbers in a clinical trial.
+constexpr DcmTagKey kElsewhere[] = {
+    {0x0008, 0x1120}, {0x0012, 0x0040}, {0x0012, 0x0042}, {0x0038, 0x0004}};
+
+std::vector<DcmTagKey> ListOfPatient(::DcmItem& dataset) {
+  std::vector<DcmTagKey> tags(std::begin(kElsewhere), std::end(kElsewhere));
+  for (unsigned long i = 0; i < dataset.card(); ++i) {
+    const ::DcmTag& tag = dataset.getElement(i)->getTag();
+    if (tag.getGroup() > 0x0010) break;
+    if (tag.getGroup() == 0x0010 && std::ranges::count(kStays, tag.getElement()) == 0) {
+      tags.push_back({tag.getGroup(), tag.getElement()});
+    }
+  }
+  return tags;
+}
 
 }  // namespace
 
 std::function<void()> ForgetPatient(TZRPatientAttribute& patient) {
-  std::vector<std::pair<DcmTagKey, std::string>> tags;
-  for (const std::uint16_t element : kOfPatient) {
-    const DcmTagKey tag{0x0010, element};
-    const std::string value = patient.GetTagStr(tag);
-    if (value.empty()) continue;
-    tags.emplace_back(tag, value);
-    patient.SetTagStr(tag, "");
+  std::vector<std::pair<DcmTagKey, std::string>> texts;
+  std::vector<std::shared_ptr<const ::DcmObject>> sequences;
+  for (const DcmTagKey tag : ListOfPatient(*patient.Dataset())) {
+    ::DcmElement* stored = nullptr;
+    if (patient.Dataset()->findAndGetElement({tag.Group, tag.Element}, stored).bad()) continue;
+    if (stored->ident() == EVR_SQ) {
+      sequences.emplace_back(stored->clone());
+    } else {
+      texts.emplace_back(tag, patient.GetTagStr(tag));
+    }
+    if (tag.Group == 0x0010 && std::ranges::count(kEmptied, tag.Element) > 0) {
+      if (!texts.back().second.empty()) patient.SetTagStr(tag, "");
+    } else {
+      patient.RemoveTag(tag);
+    }
   }
   const std::string race = patient.Race();
   patient.Race = "";
-  std::vector<std::shared_ptr<const ::DcmObject>> sequences;
-  for (const std::uint16_t element : kSequences) {
-    ::DcmElement* stored = nullptr;
-    if (patient.Dataset()->findAndGetElement({0x0010, element}, stored).bad()) continue;
-    sequences.emplace_back(stored->clone());
-    patient.RemoveTag({0x0010, element});
-  }
-  return [&patient, tags = std::move(tags), race, sequences = std::move(sequences)] {
-    for (const auto& [tag, value] : tags) patient.SetTagStr(tag, value);
+  return [&patient, texts = std::move(texts), race, sequences = std::move(sequences)] {
+    for (const auto& [tag, value] : texts) patient.SetTagStr(tag, value);
     if (!race.empty()) patient.Race = race;
     for (const auto& sequence : sequences) {
       patient.Dataset()->insert(static_cast<::DcmElement*>(sequence->clone()), /*replaceOld=*/true);

@@ -296,6 +296,7 @@ TEST_F(ParentInfoTest, ObjectsOfAStudyThatWasGivenToAnotherPatientForgetTheFirst
   static constexpr DcmTagKey kOtherIDsWithIssuers{0x0010, 0x1002};
   static constexpr DcmTagKey kLastMenstruation{0x0010, 0x21D0};
   static constexpr DcmTagKey kResponsiblePerson{0x0010, 0x2297};
+  static constexpr DcmTagKey kTrialSubject{0x0012, 0x0040};
   const auto make = [](int number) {
     const auto image = CTImage{.InstanceNumber = number}.Make();
     image->PatientAttribute.PatientComments = "Pacemaker";
@@ -304,6 +305,7 @@ TEST_F(ParentInfoTest, ObjectsOfAStudyThatWasGivenToAnotherPatientForgetTheFirst
     image->PatientAttribute.AppendItem(kOtherIDsWithIssuers);
     image->PatientAttribute.SetTagStr(kLastMenstruation, "20240120");
     image->PatientAttribute.SetTagStr(kResponsiblePerson, "Doe^Mary");
+    image->PatientAttribute.SetTagStr(kTrialSubject, "17");
     return image;
   };
   ProcessObject(*make(1));
@@ -320,7 +322,7 @@ TEST_F(ParentInfoTest, ObjectsOfAStudyThatWasGivenToAnotherPatientForgetTheFirst
     EXPECT_EQ(patient.PatientsName(), "MAIER") << number;
     EXPECT_EQ(patient.PatientsBirthDate() + patient.PatientsSex() + patient.PatientComments() +
                   patient.ContrastAllergies() + patient.GetTagStr(kLastMenstruation) +
-                  patient.GetTagStr(kResponsiblePerson),
+                  patient.GetTagStr(kResponsiblePerson) + patient.GetTagStr(kTrialSubject),
               "")
         << number;
     EXPECT_FALSE(patient.TagExists(kOtherIDsWithIssuers)) << number;
