@@ -251,6 +251,8 @@ std::optional<ParentInfo> ReadParentInfo(DbConnection& connection,
   }
   if (rows.study) {
     WriteStudy(connection, *study, object->StudyAttribute);
+    // Studies are never made without it.
+    if (study->IsNull("STUDYID")) object->StudyAttribute.StudyID = "";
     WriteEmptied(connection, 2, study->AsInteger("INTERNALSTUDYID"), kEmptiedOfStudy, *object);
   }
   if (rows.study && !study->IsNull("INTERNALVISITID")) {

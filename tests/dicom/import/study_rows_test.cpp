@@ -397,13 +397,17 @@ TEST_F(ImportStudyRowsTest, AStudyIDComesLateUnlessAUserHasEmptiedIt) {
   const std::string made = Rows("SELECT INTERNALSTUDYID FROM PATIENTSTUDY");
   DbStatement(connection_, "UPDATE PATIENTSTUDY SET ISCORRECTED = 'Y', STUDYDESCRIPTION = 'Thorax'")
       .Execute();
-  for (const std::string& expected : {std::string("S7"), made}) {
+  int number = 0;
+  for (const auto& [expected, next] : {std::pair<std::string, const char*>("S7", "INTERNALSTUDYID"),
+                                       {made, "'S8'"},
+                                       {"S8", "NULL"},
+                                       {"-", "NULL"}}) {
     auto image = MakeNewerObject(2);
-    image->SeriesObjectAttribute.SetSOPInstanceUID("1.2.9." + expected.substr(1));
+    image->SeriesObjectAttribute.SetSOPInstanceUID("1.2.9." + std::to_string(++number));
     image->StudyAttribute.StudyID = "S7";
     Import(*image);
     EXPECT_EQ(Rows("SELECT STUDYID FROM PATIENTSTUDY"), expected);
-    DbStatement(connection_, "UPDATE PATIENTSTUDY SET STUDYID = INTERNALSTUDYID").Execute();
+    DbStatement(connection_, std::string("UPDATE PATIENTSTUDY SET STUDYID = ") + next).Execute();
   }
 }
 
