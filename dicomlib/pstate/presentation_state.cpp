@@ -1,7 +1,10 @@
 #include "dicomlib/pstate/presentation_state.h"
 
 #include <algorithm>
+#include <map>
+#include <set>
 #include <utility>
+#include <vector>
 
 #include "dcmtk/dcmdata/dcdeftag.h"
 #include "dcmtk/dcmdata/dcelem.h"
@@ -129,15 +132,37 @@ OFCondition TPresentationState::setVOILUT(LookupTable table, Applicability appli
 
 void TPresentationState::setTableWindow(DVPSTableWindow window, std::span<const std::string> images,
                                         Applicability applicability) {
+  if (!images.empty()) return setTableWindow(window, images);
   const auto set = [&](DVPSSoftcopyVOI* voi) {
     if (voi && voi->lookupTable()) voi->table_window = window;
   };
-  if (!images.empty())
-    for (const std::string& uid : images) set(vois.find(uid, 0));
-  else if (applicability == Applicability::AllImages)
+  if (applicability == Applicability::AllImages)
     for (DVPSSoftcopyVOI& voi : vois) set(&voi);
   else
     set(createVOI(applicability));
+}
+
+void TPresentationState::setTableWindow(DVPSTableWindow window,
+                                        std::span<const std::string> images) {
+  std::map<DVPSSoftcopyVOI*, std::vector<ImageFrame>> sharers;
+  for (const std::string& uid : std::set(images.begin(), images.end())) {
+    DVPSSoftcopyVOI* voi = vois.find(uid, 0);
+    const DVPSReferencedImage* image = references.findImageReference(uid);
+    if (!voi || !voi->lookupTable() || !image) continue;
+    const auto frames = static_cast<std::uint32_t>(std::max<std::size_t>(image->frames.size(), 1));
+    sharers[voi].push_back({image->sop_class_uid, uid, 0, frames});
+  }
+  for (const auto& [shared, sharing] : sharers) {
+    DVPSSoftcopyVOI* voi = shared;
+    const std::size_t all =
+        voi->images.empty() ? references.numberOfImageReferences() : voi->images.size();
+    if (sharing.size() < all) {  // the others go on as they are
+      LookupTable table = *voi->lookupTable();
+      voi = &vois.createForImages(references, sharing, /*always_new=*/true);
+      voi->setVOILUT(std::move(table));
+    }
+    voi->table_window = window;
+  }
 }
 
 void TPresentationState::deactivateVOI(Applicability applicability) {

@@ -94,6 +94,7 @@ class TPresentationState : public DcmPresentationState {
   OFCondition changeAreas(Applicability applicability, Change change);
   DVPSSoftcopyVOI* createVOI(Applicability applicability);
   void takeVOI(DcmItem& image, std::uint32_t frame, bool is_new);
+  void setTableWindow(DVPSTableWindow window, std::span<const std::string> images);
 
   DcmItem* dataset_ = nullptr;
   ImageFrame image_;
