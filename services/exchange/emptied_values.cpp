@@ -7,6 +7,7 @@
 
 #include "data/access/dicom_rows.h"
 #include "data/dicomtypes/dicom_dates.h"
+#include "dicom/companions.h"
 #include "dicom/import/emptied_columns.h"
 #include "foundation/text.h"
 #include "foundation/utc_offset.h"
@@ -118,7 +119,9 @@ void RemoveEmptiedValues(DbClient& db, const std::string& series, TZRDicomObject
     }
     for (const EmptiedRow& row : kRows) {
       for (const EmptiedColumn& column : row.columns) {
-        if (column.name.Text() == name) object.DicomInfo().RemoveTag(column.tag);
+        if (column.name.Text() != name) continue;
+        RemoveCompanions(object.DicomInfo(), column.tag, "");
+        object.DicomInfo().RemoveTag(column.tag);
       }
     }
   }

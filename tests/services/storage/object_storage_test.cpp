@@ -667,6 +667,8 @@ TEST_F(ObjectStorageTest, CopiesLackWhatUsersHaveEmptied) {
   image->PatientAttribute.PatientsTelephoneNumbers = {"123", "456"};
   image->PatientAttribute.SetTagStr({0x0010, 0x1000}, "078-05-1120\\B7");
   image->StudyAttribute.SetSuspectedDiagnosis("Fracture");
+  image->StudyAttribute.InstitutionName = "Clinic";
+  image->StudyAttribute.SetTagStr({0x0008, 0x0081}, "Its address");
   Store(*image);
   const auto copy = [&] {
     const Binary bytes = TellOf(ct_.SOPInstanceUID());
@@ -674,14 +676,15 @@ TEST_F(ObjectStorageTest, CopiesLackWhatUsersHaveEmptied) {
     const auto& patient = object->PatientAttribute;
     return object->SeriesAttribute.SeriesDescription() + "|" + patient.PatientsSex() + "|" +
            patient.PatientsAddress() + "|" + JoinValues(patient.PatientsTelephoneNumbers()) + "|" +
-           patient.GetTagStr({0x0010, 0x1000}) + "|" + object->StudyAttribute.SuspectedDiagnosis();
+           patient.GetTagStr({0x0010, 0x1000}) + "|" + object->StudyAttribute.SuspectedDiagnosis() +
+           object->StudyAttribute.InstitutionName() + patient.GetTagStr({0x0008, 0x0081});
   };
   const std::string whole = copy();
   Execute("UPDATE GENERALSERIES SET SERIESDESCRIPTION = NULL");
   Execute(
       "UPDATE PATIENTMODULE SET SEX = NULL, CITY = NULL, HOMEPHONE = NULL, BUSINESSPHONE = NULL,"
       " SSN = NULL");
-  Execute("UPDATE PATIENTSTUDY SET SUSPECTEDDIAGNOSIS = NULL");
+  Execute("UPDATE PATIENTSTUDY SET SUSPECTEDDIAGNOSIS = NULL, INSTITUTIONNAME = NULL");
   EXPECT_EQ(copy(), "||Main Street 1^^^||-\\B7|") << whole;
 }
 
