@@ -413,7 +413,8 @@ bool WasStoredAs(DbConnection& connection, const DbRow& study,
     const std::vector<DbRow> owners =
         DbRow::List(connection, kFormerOwner,
                     "INTERNALSTUDYID = :STUDY AND PATIENTID = :PATIENTID"
-                    " AND :ISSUER IN (ISSUEROFPATIENTID, DEFAULT_ISSUER())",
+                    " AND (ISSUEROFPATIENTID IN (:ISSUER, DEFAULT_ISSUER())"
+                    " OR :ISSUER = DEFAULT_ISSUER())",
                     {{"STUDY", key},
                      {"PATIENTID", ZRUpperCase(arrived.PatientID)},
                      {"ISSUER", ZRUpperCase(arrived.IssuerOfPatientID)}});

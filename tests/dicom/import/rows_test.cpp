@@ -236,6 +236,23 @@ TEST_F(ImportRowsTest, AnIDWithoutItsIssuerMakesTwoPeopleNoOnePatient) {
             "GRUEN 2; HUBER 1");
 }
 
+// Another station sends them, which knows who issued the ID.
+TEST_F(ImportRowsTest, LateImagesOfAnExamFindItsPatientWhoseIDNobodyHadIssuedAndIsCorrected) {
+  for (const int number : {1, 2}) {
+    auto object = MakeObject(number);
+    if (number == 1) object->PatientAttribute.IssuerOfPatientID = "";
+    object->PatientAttribute.PatientsName = "UNKNOWN^FEMALE";
+    object->PatientAttribute.PatientsBirthDate = "19000101";
+    Import(*object);
+    DbStatement(connection_,
+                "UPDATE PATIENTMODULE SET PATIENTID = 'P8', FAMILYNAME = 'GRUEN',"
+                " GIVENNAME = 'ANNA', BIRTHDATE = '1970-01-31'")
+        .Execute();
+  }
+  EXPECT_EQ(Rows("SELECT COUNT(*) FROM PATIENTMODULE"), "1");
+  EXPECT_EQ(Rows("SELECT COUNT(*) FROM PATIENTSTUDY"), "1");
+}
+
 TEST_F(ImportRowsTest, PlannedStudyIsFoundByItsAccessionNumber) {
   DbStatement(connection_,
               "INSERT INTO PATIENTMODULE (PATIENTID, ISSUEROFPATIENTID, FAMILYNAME, HL7UPDATED)"
