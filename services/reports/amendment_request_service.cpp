@@ -59,10 +59,10 @@ class TAmendmentRequestService : public TZRSecureRemoteADODataModule,
       TZRAmendmentRequestStudyInfo& AmendmentRequestStudyInfo) override {
     TZRAmendmentRequestStudyInfo& study = AmendmentRequestStudyInfo;
     study.StudyInstanceUID = AStudyInstanceUID;
-    const std::string uid = StudyUIDIfVisible(*this, SessionUserID(), AStudyInstanceUID);
+    const std::string uid = OpenStudyUIDIfVisible(*this, SessionUserID(), AStudyInstanceUID);
     study.InternalSTudyID = std::max(GetInternalStudyIDForStudyUID(*this, uid), 0);
-    const auto of_report = Read({"WHERE T.INTERNALSTUDYID IN %s",
-                                 InList(WithGroupedStudies(*this, {study.InternalSTudyID}))});
+    const Sql group = InList(WithGroupedStudies(*this, {study.InternalSTudyID}));
+    const auto of_report = Read({"WHERE T.INTERNALSTUDYID IN %s", group});
     study.AmendmentWithoutRequestEnabled =
         std::ranges::all_of(of_report, &TAmendmentRequestInfo::StudyAmendmentCompleted);
 
@@ -78,8 +78,11 @@ class TAmendmentRequestService : public TZRSecureRemoteADODataModule,
       const auto type = static_cast<std::size_t>(player[0].AsInteger());
       if (type < people.size()) *people[type] = player[1].AsString();
     }
-    TAmendmentRequestInfoList requests =
-        Read({"WHERE T.SOURCESOPINSTANCEUID = ?", ASOPInstanceUID});
+    // Each study of a group may have a copy of the report, of which lists show one.
+    TAmendmentRequestInfoList requests = Read(
+        {"WHERE T.SOURCESOPINSTANCEUID = ? OR (T.INTERNALSTUDYID IN %s"
+         " AND T.SOURCESOPINSTANCEUID IN (SELECT SOPINSTANCEUID FROM GETSRSOPINSTANCEUIDS(?)))",
+         ASOPInstanceUID, group, ASOPInstanceUID});
     if (!requests.empty() &&
         !SeesPatientOfStudy(*this, SessionUserID(), requests[0].InternalStudyID)) {
       requests.clear();
@@ -94,6 +97,8 @@ class TAmendmentRequestService : public TZRSecureRemoteADODataModule,
       const std::string& ASessionGUID, const TAmendmentRequestInfoList& AUpdatesAndInserts,
       bool UpdateStudyStatus, TAmendmentRequestInfoList& AAmendmentPostResultList) override {
     TAmendmentRequestInfoList requests = AUpdatesAndInserts;
+    const std::string study_uid =
+        PresentStudyUID(*this, AStudyInstanceUID).value_or(AStudyInstanceUID);
     const auto has_open = [&](auto... status) {
       return std::ranges::any_of(requests, [&](const TAmendmentRequestInfo& request) {
         return !request.StudyAmendmentCompleted && ((request.Status == status) && ...);
@@ -106,12 +111,12 @@ class TAmendmentRequestService : public TZRSecureRemoteADODataModule,
         new_status = UpdateStudyStatus ? to_be_amended : 0;
       } else if (has_open()) {
         if (!has_open(kAmended)) {
-          new_status = Value<int>(*this, {kEarlierStatusSql, to_be_amended, AStudyInstanceUID})
+          new_status = Value<int>(*this, {kEarlierStatusSql, to_be_amended, study_uid})
                            .value_or(Configuration().System().SignedStatusValue.GetValue());
         }
         for (TAmendmentRequestInfo& request : requests) request.StudyAmendmentCompleted = true;
       }
-      const int study = GetInternalStudyIDForStudyUID(*this, AStudyInstanceUID);
+      const int study = GetInternalStudyIDForStudyUID(*this, study_uid);
       if (study == -1 || !SeesPatientOfStudy(*this, SessionUserID(), study)) {
         throw EExceptionMsg("The study has been deleted or merged.");
       }
@@ -119,8 +124,7 @@ class TAmendmentRequestService : public TZRSecureRemoteADODataModule,
       for (TAmendmentRequestInfo& request : requests) Save(request, study, group);
       if (new_status > 0) {
         CoStudyGroupService(Neighbours())
-            .SetStudyListStatusOrder({AStudyInstanceUID}, new_status, AUserName, ASessionGUID,
-                                     false);
+            .SetStudyListStatusOrder({study_uid}, new_status, AUserName, ASessionGUID, false);
       }
     });
     const bool is_saved = result.Status == TDBResultStatus::dbrsSuccess;

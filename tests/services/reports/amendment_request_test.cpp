@@ -77,9 +77,13 @@ TEST_F(AmendmentRequestTest, AStudyThatTakesInAnotherOneWaitsForItsRequests) {
   const auto status = [] { return Number("SELECT MIN(STATUSORDER) FROM PATIENTSTUDY"); };
   EXPECT_EQ(status(), 170);
 
+  // A colleague still has the former study open.
+  TZRAmendmentRequestStudyInfo study;
+  service.GetReportAmendmentRequestList(Uid(1), "1.5", study);
+  EXPECT_FALSE(study.AmendmentWithoutRequestEnabled);
   saved[0].Status = 20;  // refused
   requests = saved;
-  service.PostAmendmentRequestList(Uid(2), "", "", requests, true, saved);
+  service.PostAmendmentRequestList(Uid(1), "", "", requests, true, saved);
   EXPECT_EQ(status(), 200);
 }
 

@@ -279,6 +279,16 @@ TEST_F(GroupedReportsTest, ASignedReportIsListedOnceAfterItsStudiesWereMerged) {
   Group(kFirst, kStudy);
   Sign(kStudy, kDraft);
   EXPECT_EQ(Reports("VERIFIED = 'Y'"), 2);
+  CoAmendmentRequestService amendments(admin_);
+  for (const std::string copy : {"MIN", "MAX"}) {
+    TAmendmentRequestInfoList requests, saved;
+    requests.Add().RequestId = -1;
+    requests[0].Status = 10;
+    requests[0].SourceSOPInstanceUID =
+        ReadRows(*BorrowConnection(*GetADODBPool()),
+                 "SELECT " + copy + "(SOPINSTANCEUID) FROM SROBJECTS WHERE VERIFIED = 'Y'");
+    amendments.PostAmendmentRequestList(kFirst, "", "", requests, true, saved);
+  }
   TMergeStudyOperationInfo merge;
   merge.OldStudyInstanceUID = kStudy;
   merge.NewStudyInstanceUID = kFirst;
@@ -292,6 +302,9 @@ TEST_F(GroupedReportsTest, ASignedReportIsListedOnceAfterItsStudiesWereMerged) {
     return uids;
   };
   ASSERT_EQ(listed().size(), 1);
+  TZRAmendmentRequestStudyInfo study;
+  EXPECT_EQ(amendments.GetReportAmendmentRequestList(kFirst, listed()[0], study).size(), 2)
+      << "whichever copy users had before them";
   std::string uid;
   service.UpdateReportTypeAndTitle(kFirst, listed().at(0), 1, "CORRECTED", uid);
   EXPECT_EQ(listed(), StringArray{uid});
