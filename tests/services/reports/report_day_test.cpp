@@ -1,6 +1,7 @@
 // The day of a report: from its template to the signed page that the referring physician reads.
 
 #include "contract/clinicalrecords.h"
+#include "contract/patient_merge_service.h"
 #include "contract/reportinfo.h"
 #include "contract/ris_study_info_service.h"
 #include "contract/sign_report_service.h"
@@ -57,11 +58,27 @@ TEST_F(ReportTest, IsWrittenChangedSignedAndRead) {
   EXPECT_EQ(own[0].UserID, -1);
   EXPECT_EQ(own[0].FromStatusOrder, -1);
 
+  // The reader has an exam open that a colleague merges with this one, and whose patient had
+  // another ID.
+  const std::string open = "1.2.3.9";
+  Store(*CTImage{
+      .PatientsName = "Müller^Jane", .StudyInstanceUID = open, .SeriesInstanceUID = open + ".1"}
+             .Make());
+  TMergeStudyOperationInfo merge;
+  merge.OldStudyInstanceUID = open;
+  merge.NewStudyInstanceUID = kStudy;
+  CoPatientMergeService(admin_).MergeTwoStudies(merge);
+  for (const char* id : {"P0", "P1"}) {
+    Execute("UPDATE PATIENTMODULE SET PATIENTID = :ID", {{"ID", id}});
+  }
+  EXPECT_EQ(CoTemplateManagerService(reader).GetTemplatesForStudy(open, house, true, true).size(),
+            1u);
+
   // It comes filled, and goes on as a word processor's document.
   Binary document;
   std::string mime_type;
   const TReturnError filled = CoReportRenderService(reader).GetTemplateDataWithExportType(
-      kStudy, "P1", offered[0].TemplateFileUID, "DRAFT", 16, document, mime_type);
+      open, "P0", offered[0].TemplateFileUID, "DRAFT", 16, document, mime_type);
   ASSERT_EQ(filled.ErrorCode, 0) << filled.ErrorString;
   auto report = WriteReport("1.2.3.1.8.1", "No findings");
   report->SRAttribute.FileKind = "DOCX";
