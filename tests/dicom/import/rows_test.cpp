@@ -471,6 +471,28 @@ TEST_F(ImportRowsTest, DocumentsOfAnotherUTCOffsetLeaveTimesOfTheirNewStudy) {
   EXPECT_EQ(Rows("SELECT STUDYDATETIME FROM PATIENTSTUDY"), "2020-01-31 10:15");
 }
 
+TEST_F(ImportRowsTest, DocumentsOfAnotherStudyKeepWhatTheyTellOfWhomBothName) {
+  constexpr DcmTagKey kTelephone{0x0008, 0x0094}, kAddress{0x0008, 0x0081};
+  const auto make = [&](int number, const char* sop_class, const char* physician,
+                        const char* clinic) {
+    auto object = MakeObject(number, sop_class);
+    object->StudyAttribute.ReferringPhysicianName = physician;
+    object->StudyAttribute.InstitutionName = clinic;
+    object->StudyAttribute.SetTagStr(kTelephone, "4711");
+    object->StudyAttribute.SetTagStr(kAddress, "Main Road");
+    return object;
+  };
+  Import(*make(1, "1.2.840.10008.5.1.4.1.1.2", "House^Greg", "East"));
+  for (const bool is_same : {true, false}) {
+    const auto document = make(2, "1.2.840.10008.5.1.4.1.1.104.1",
+                               is_same ? "House^Greg" : "Wilson^James", is_same ? "East" : "West");
+    DescribeStudy(connection_, "1.2.3", *document);
+    EXPECT_EQ(document->StudyAttribute.ReferringPhysicianName(), "House^Greg");
+    EXPECT_EQ(document->StudyAttribute.TagExists(kTelephone), is_same);
+    EXPECT_EQ(document->StudyAttribute.TagExists(kAddress), is_same);
+  }
+}
+
 TEST_F(ImportRowsTest, DatesThatAreNoDaysStayInTheObject) {
   for (const char* birth_date : {"19500000", "1950"}) {
     auto object = MakeObject(1);
