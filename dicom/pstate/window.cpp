@@ -30,18 +30,15 @@ static quennic::DVPSTableWindow TableWindow(quennic::TPresentationState& state,
   return {attributes.VOILUTWindowCenter(), attributes.VOILUTWindowWidth()};
 }
 
-// Whoever changes what is seen of one of them leaves that to the others.
+// Whoever changes what is seen of one of them leaves that to the others, whatever becomes of it.
 static void SettleTableWindows(quennic::TPresentationState& state,
                                const TZRPSDisplayAttributes& attributes) {
-  const quennic::DVPSTableWindow common{attributes.VOILUTWindowCenter(),
-                                        attributes.VOILUTWindowWidth()};
-  if (common.width == 0 || std::ranges::any_of(state.vois, [](const auto& voi) {
-        return voi.table_window.has_value();
-      })) {
-    return;
-  }
+  const bool have_own =
+      std::ranges::any_of(state.vois, [](const auto& voi) { return voi.table_window.has_value(); });
+  quennic::DVPSTableWindow common;
+  if (!have_own) common = {attributes.VOILUTWindowCenter(), attributes.VOILUTWindowWidth()};
   for (quennic::DVPSSoftcopyVOI& voi : state.vois) {
-    if (voi.lookupTable()) voi.table_window = common;
+    if (voi.lookupTable() && !voi.table_window) voi.table_window = common;
   }
 }
 
