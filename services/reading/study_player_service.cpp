@@ -112,7 +112,8 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
     const TStudyPlayer player = Player(type, *user);
 
     return ChangeBesideOthers([&] {
-      const int study = GetInternalStudyIDForStudyUID(*this, AStudyUID);
+      const int study = GetInternalStudyIDForStudyUID(
+          *this, PresentStudyUID(*this, AStudyUID).value_or(AStudyUID));
       const IntArray studies = LockSharing(type, {study});
       if (!AAutoAssign) CheckMayReplace(type, studies);
       if (std::ranges::count(studies, study) == 0 ||
@@ -390,7 +391,8 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
   // A user with a role on a study sees it. So users may only take a study that they see or have
   // anyway, and only give such a one to others where they may do that. Studies that are gone are
   // not refused here.
-  bool MayTake(const std::string& study_uid) {
+  bool MayTake(const std::string& named_uid) {
+    const std::string study_uid = PresentStudyUID(*this, named_uid).value_or(named_uid);
     const int study = GetInternalStudyIDForStudyUID(*this, study_uid);
     const int user = SessionUserID();
     if (study == -1 ||

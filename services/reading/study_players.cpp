@@ -198,9 +198,18 @@ std::optional<std::string> PresentStudyUID(DbClient& db, const std::string& stud
                                  study_uid});
 }
 
+StringArray PresentStudyUIDs(DbClient& db, const StringArray& study_uids) {
+  StringArray present;
+  for (const std::string& uid : study_uids) {
+    const auto found = PresentStudyUID(db, uid);
+    if (found && present.IndexOf(*found) < 0) present.push_back(*found);
+  }
+  return present;
+}
+
 IntArray GetInternalStudyIDsForStudyUIDs(DbClient& db, const StringArray& study_uids) {
   IntArray studies;
-  for (const std::string& uid : study_uids) {
+  for (const std::string& uid : PresentStudyUIDs(db, study_uids)) {
     const int study = GetInternalStudyIDForStudyUID(db, uid);
     if (study != -1) studies.push_back(study);
   }

@@ -48,12 +48,15 @@ int KnownUser(DbClient& db, const TName& name, int user_id);
 // physicians as they were entered. Users have their present names.
 std::vector<StudyPlayer> ReadStudyPlayers(DbClient& db, const IntArray& studies);
 
-// Keys of studies by their UIDs. The first function leaves unknown UIDs out, the second returns -1.
+// Keys of studies by their UIDs. The first function leaves unknown UIDs out, and returns the
+// present study for one that has joined another; the second returns -1 for both.
 IntArray GetInternalStudyIDsForStudyUIDs(DbClient& db, const StringArray& study_uids);
 int GetInternalStudyIDForStudyUID(DbClient& db, const std::string& study_uid);
 // Returns the UID by which the station knows a study that a device or an archive names, if it does.
 // The study may have joined another one since, or as soon as its images came.
 std::optional<std::string> PresentStudyUID(DbClient& db, const std::string& study_uid);
+// Returns each of them once, without those that are gone.
+StringArray PresentStudyUIDs(DbClient& db, const StringArray& study_uids);
 
 // Returns the studies and all others of their groups.
 IntArray WithGroupedStudies(DbClient& db, IntArray studies);

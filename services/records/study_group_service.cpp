@@ -252,8 +252,9 @@ class TStudyGroupService : public TZRSecureRemoteADODataModule, public IStudyGro
                                        IsIn("INTERNALSTUDYID", studies)});
   }
 
-  StringArray ChangeAll(const StringArray& uids, const ColumnValue& change,
+  StringArray ChangeAll(const StringArray& named, const ColumnValue& change,
                         const std::string& user_name, ChangeTo to) {
+    const StringArray uids = PresentStudyUIDs(*this, named);
     if (uids.empty()) return {};
     CheckSeesPatientsOf(*this, SessionUserID(), uids);
     return ChangeBesideOthers([&] {
@@ -347,7 +348,7 @@ class TStudyGroupService : public TZRSecureRemoteADODataModule, public IStudyGro
   IntArray AssignToGroups(const StringArray& uids, const Ref<TStudyPlayerName>& reader,
                           const Ref<TStudyPlayerName>& transcriptionist,
                           const std::string& user_name) {
-    CheckSeesPatientsOf(*this, SessionUserID(), uids);
+    CheckSeesPatientsOf(*this, SessionUserID(), PresentStudyUIDs(*this, uids));
     return ChangeBesideOthers([&] {
       const IntArray named = GetInternalStudyIDsForStudyUIDs(*this, uids);
       const IntArray all = LockStudies(*this, WithGroupedStudies(*this, named));

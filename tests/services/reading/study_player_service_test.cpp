@@ -7,8 +7,10 @@
 #include <latch>
 #include <thread>
 
+#include "contract/patient_merge_service.h"
 #include "contract/patient_study_tracker_service.h"
 #include "contract/ris_study_info_service.h"
+#include "contract/study_group_service.h"
 #include "host/exceptions.h"
 #include "platform/rpc/exceptions.h"
 #include "tests/services/worklist/worklist_test.h"
@@ -109,6 +111,28 @@ TEST_F(StudyPlayerServiceTest, AStudyIsInTheListOfItsReaderHoweverItWasAssigned)
   EXPECT_EQ(Seen({1})[0].Version, version) << "open forms stay up to date";
   players_.UnassignStudiesWithPlayerType(sptReadingPhysician, {Uid(1)}, "", "");
   EXPECT_THAT(ListOf("ben"), IsEmpty());
+}
+
+TEST_F(StudyPlayerServiceTest, WhoeverHasAStudyOpenThatWasMergedChangesThePresentOne) {
+  const int anna = AddReader("anna", "Adler");
+  AddReader("ben", "Berg");
+  AddReader("cora", "Cohn");
+  Execute("UPDATE GROUPLIST SET ACCESSTYPE = 1 WHERE GROUPNAME = 'cora'");
+  TMergeStudyOperationInfo merge;
+  merge.OldStudyInstanceUID = Uid(2);
+  merge.NewStudyInstanceUID = Uid(3);
+  CoPatientMergeService(LogIn("admin")).MergeTwoStudies(merge);
+  EXPECT_TRUE(Assign(anna, 2));
+  EXPECT_THAT(ListOf("anna"), ElementsAre(3));
+  players_.AssignStudiesToPlayer(Reader("Berg"), {Uid(2), Uid(3)}, "", "");
+  EXPECT_THAT(ListOf("ben"), ElementsAre(3));
+  CoStudyGroupService groups(LogIn("admin"));
+  EXPECT_EQ(groups.SetStudyListStatusOrder({Uid(2)}, 130, "", "", false), StringArray{Uid(3)});
+  EXPECT_EQ(Number("SELECT STATUSORDER FROM PATIENTSTUDY WHERE INTERNALSTUDYID = 3"), 130);
+
+  CoStudyPlayerService stranger(LogIn("cora"));
+  EXPECT_ANY_THROW(stranger.AssignStudiesToPlayer(Reader("Cohn"), {Uid(2)}, "", ""));
+  EXPECT_THAT(ListOf("ben"), ElementsAre(3));
 }
 
 TEST_F(StudyPlayerServiceTest, NamesakesAreToldApart) {
