@@ -25,6 +25,10 @@ struct VEXDRA_EXPORTED TZRPriorityListModel {
   std::optional<int> GetPriorityValue(std::string_view name) const;
   // Of a value between two priorities, the name of the more urgent one; empty without priorities.
   std::string GetPriorityName(int value) const;
+  // Forms of records and DICOM objects have words of their own, which stand for 0, 5, 10 and 20
+  // (dicom_codes.h). Where the list has their names, it may give them other numbers.
+  int FromWordNumber(int number) const;
+  int ToWordNumber(int value) const;  // of the word that comes closest
   // The least urgent one; null without priorities.
   const TZRPriorityInfo* FindLowestPriority() const;
 };

@@ -1,6 +1,7 @@
 // Apart from priority_model.cpp, which front ends have without the database.
 
 #include "data/access/priority_model.h"
+#include "data/dicomtypes/dicom_codes.h"
 #include "database/connection/db_statement.h"
 
 namespace station {
@@ -18,6 +19,21 @@ TZRPriorityListModel TZRPriorityListModel::Read(DbConnection& connection) {
     priority.FontColor = query[3].AsInteger();
   }
   return model;
+}
+
+int TZRPriorityListModel::FromWordNumber(int number) const {
+  return GetPriorityValue(PriorityToReqProcPriority(number)).value_or(number);
+}
+
+int TZRPriorityListModel::ToWordNumber(int value) const {
+  std::optional<int> closest;
+  for (const int number : {0, 5, 10, 20}) {
+    const int listed = FromWordNumber(number);
+    const int best = FromWordNumber(closest.value_or(number));
+    const bool is_closer = best > value ? listed < best : listed <= value && listed > best;
+    if (!closest || is_closer) closest = number;
+  }
+  return *closest;
 }
 
 }  // namespace station

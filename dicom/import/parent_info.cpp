@@ -144,8 +144,9 @@ void WriteStudy(DbConnection& connection, const DbRow& row, TZRStudyAttribute& s
   const int id = row.AsInteger("INTERNALSTUDYID");
   if (!row.IsNull("PRIORITY")) {
     const int priority = row.AsInteger("PRIORITY");
-    study.StudyPriorityID = PriorityToStudyPriorityID(priority);
-    study.RPPriority = TZRPriorityListModel::Read(connection).GetPriorityName(priority);
+    const auto priorities = TZRPriorityListModel::Read(connection);
+    study.StudyPriorityID = PriorityToStudyPriorityID(priorities.ToWordNumber(priority));
+    study.RPPriority = priorities.GetPriorityName(priority);
   }
   CopyTime(row, "STUDYDATETIME", study.StudyDate, study.StudyTime);
   Copy(row, study, kStudyColumns);

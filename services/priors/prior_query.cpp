@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <optional>
 
+#include "data/access/priority_model.h"
 #include "data/dicomtypes/dicom_codes.h"
 #include "data/dicomtypes/dicom_dates.h"
 #include "data/dicomtypes/person_name.h"
@@ -138,7 +139,8 @@ Ref<TDicomQueryInfo> GetDicomQueryInfo(DbClient& db, const std::string& study_ui
   info->PatientDOB = DateText(study["BIRTHDATE"]);
   info->StudyDate = DateText(study["STUDYDATETIME"]);
   if (const DbField priority = study["PRIORITYVALUE"]; !priority.IsNull()) {
-    info->Priority = PriorityToStudyPriorityID(priority.AsInteger());
+    info->Priority = PriorityToStudyPriorityID(
+        TZRPriorityListModel::Read(*db.Connection()).ToWordNumber(priority.AsInteger()));
   }
   return info;
 }

@@ -4,6 +4,7 @@
 #include <unordered_map>
 #include <utility>
 
+#include "data/access/priority_model.h"
 #include "data/dicomtypes/dicom_codes.h"
 #include "foundation/text.h"
 #include "services/base/details.h"
@@ -36,8 +37,10 @@ void AddPeople(DbClient& db, DetailedStudyRecordArray& studies) {
 DetailedStudyRecordArray ReadStudies(DbClient& db, SqlName column, const DbValue& value) {
   DetailedStudyRecordArray studies = ReadAll(db, kStudyRecords, {"WHERE T.%s = ?", column, value});
   if (studies.empty()) return studies;
+  const auto priorities = TZRPriorityListModel::Read(*db.Connection());
   for (TStudyRecord& study : studies) {
-    study.Priority = PriorityToReqProcPriority(std::atoi(study.Priority.c_str()));
+    study.Priority =
+        PriorityToReqProcPriority(priorities.ToWordNumber(std::atoi(study.Priority.c_str())));
   }
   // "+ 0": the few studies are found first, and then their series.
   SeriesRecordArray series =

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "data/access/or_null.h"
+#include "data/access/priority_model.h"
 #include "data/dicomtypes/dicom_codes.h"
 #include "foundation/dates.h"
 #include "foundation/text.h"
@@ -69,12 +70,17 @@ bool IsOlder(const TStudyRecord& form, const TStudyRecord& stored) {
   return form.StudyTimeStamp > 0 && form.StudyTimeStamp < stored.StudyTimeStamp;
 }
 
+int PriorityNumber(DbClient& db, const std::string& word) {
+  return TZRPriorityListModel::Read(*db.Connection())
+      .FromWordNumber(ReqProcPriorityToPriority(word).value_or(kStat));
+}
+
 // What others have made more urgent since then, a critical finding above all, stays so.
 bool IsMoreUrgentSince(DbClient& db, const TStudyRecord& form) {
   const auto priority = Value<int>(db, {"SELECT PRIORITY FROM PATIENTSTUDY"
                                         " WHERE INTERNALSTUDYID = ? AND PRIORITYSINCE > ?",
                                         form.InternalStudyID, form.StudyTimeStamp});
-  return priority && *priority < ReqProcPriorityToPriority(form.Priority).value_or(kStat);
+  return priority && *priority < PriorityNumber(db, form.Priority);
 }
 
 constexpr struct {
@@ -332,7 +338,7 @@ int SaveStudyRecord(DbClient& db, TStudyRecord study, bool is_stored, const Stud
     columns.push_back({"UTCOFFSET", StudyUTCOffsetAt(db, key, row.StudyDateTime)});
   }
   const bool has_new_priority = !is_stored || study.Priority != before.Priority;
-  const int priority = ReqProcPriorityToPriority(study.Priority).value_or(kStat);
+  const int priority = PriorityNumber(db, study.Priority);
   if (has_new_priority) columns.push_back({"PRIORITY", priority});
   const bool has_new_status = !study.Status.empty() && study.Status != before.Status;
   const int status = has_new_status ? StatusOrder(db, study.Status) : 0;

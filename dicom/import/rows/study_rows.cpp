@@ -21,8 +21,6 @@
 namespace station {
 namespace {
 
-constexpr int kLeastUrgent = 20;
-
 constexpr const char* kMadeWithItSql = R"(
   UPDATE PATIENTSTUDY
      SET STATUSORDER = :COMPLETE, STUDYDATETIME = COALESCE(STUDYDATETIME, :MADE),
@@ -510,11 +508,13 @@ void StudyStep::ProcessPriority(Precedence precedence) {
   std::optional<int> priority = priorities.GetPriorityValue(attribute.RPPriority());
   if (!priority && !attribute.StudyPriorityID().empty()) {
     priority = StudyPriorityIDToPriority(attribute.StudyPriorityID());
+    if (priority) priority = priorities.FromWordNumber(*priority);
   }
   const std::optional<int> stored = StoredNumber(row_, "PRIORITY");
   if (!priority) priority = stored;
-  const int critical = Configuration().System().CriticalTestStudyPriorityValue.GetValue();
-  if (priority.value_or(kLeastUrgent) > critical &&
+  const auto& settings = Configuration().System();
+  const int critical = settings.CriticalTestStudyPriorityValue.GetValue();
+  if (priority.value_or(settings.DefaultNewStudyPriorityValue.GetValue()) > critical &&
       (HasCriticalCode(connection_, StudyCodes::Procedures,
                        CodesOf(object_, StudyCodes::Procedures)) ||
        HasCriticalCode(connection_, StudyCodes::Diagnoses,
@@ -531,7 +531,8 @@ void StudyStep::ProcessPriority(Precedence precedence) {
   if (const std::string name = priorities.GetPriorityName(*stored); !name.empty()) {
     changes_.Set(attribute.RPPriority, name);
   }
-  if (const std::string name = PriorityToStudyPriorityID(*stored); !name.empty()) {
+  if (const std::string name = PriorityToStudyPriorityID(priorities.ToWordNumber(*stored));
+      !name.empty()) {
     changes_.Set(attribute.StudyPriorityID, name);
   }
 }

@@ -215,6 +215,23 @@ TEST_F(ImportStudyRowsTest, ImagesMeanThePracticesOwnProcedureInAnyCase) {
   EXPECT_LT(std::stoi(Rows("SELECT PRIORITY FROM PATIENTSTUDY")), 20) << "critical";
 }
 
+TEST_F(ImportStudyRowsTest, ImagesMeanThePrioritiesOfTheList) {
+  const auto run = [&](const char* sql) { DbStatement(connection_, sql).Execute(); };
+  run("UPDATE PRIORITY SET PRIORITYVALUE = 60 WHERE PRIORITYNAME = 'ROUTINE'");
+  run("UPDATE PRIORITY SET PRIORITYVALUE = 20 WHERE PRIORITYNAME = 'HIGH'");
+  auto object = MakeObject(1);
+  object->StudyAttribute.StudyPriorityID = "LOW";
+  Import(*object);
+  EXPECT_EQ(Rows("SELECT PRIORITY FROM PATIENTSTUDY"), "60");
+  object = MakeObject(2);
+  object->StudyAttribute.StudyPriorityID = "HIGH";
+  Import(*object);
+  EXPECT_EQ(Rows("SELECT PRIORITY FROM PATIENTSTUDY"), "20");
+  object = MakeObject(3);
+  Import(*object);
+  EXPECT_EQ(object->StudyAttribute.StudyPriorityID(), "HIGH");
+}
+
 TEST_F(ImportStudyRowsTest, AStudyIsChangedByItsPeopleAndCodesAlone) {
   Import(*MakeObject(1));
   const auto version = [this] { return std::stoi(Rows("SELECT STUDYVERSION FROM PATIENTSTUDY")); };

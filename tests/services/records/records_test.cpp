@@ -145,6 +145,22 @@ TEST_F(RecordsTest, StudyIsSavedWithItsPeople) {
                                        "Study record is mapped to invalid Internal Patient ID.")));
 }
 
+TEST_F(RecordsTest, PrioritiesKeepTheirWordsUnderOtherNumbers) {
+  TDetailedStudyRecord study = Save(NewStudy("CHEST"));
+  const std::pair<const char*, int> numbers[] = {
+      {"ROUTINE", 60}, {"MEDIUM", 40}, {"HIGH", 20}, {"STAT", 5}};
+  for (const auto& [word, number] : numbers) {
+    Execute("UPDATE PRIORITY SET PRIORITYVALUE = :NUMBER WHERE PRIORITYNAME = :WORD",
+            {{"NUMBER", number}, {"WORD", word}});
+  }
+  for (const auto& [word, number] : numbers) {
+    study.Priority = word;
+    study = Save(study);
+    EXPECT_EQ(study.Priority, word);
+    EXPECT_EQ(StudyNumber("PRIORITY", study.InternalStudyID), number) << word;
+  }
+}
+
 // What the form shows in words, and what it can't tell apart, stays as it was.
 TEST_F(RecordsTest, SavingAStudyLosesNothing) {
   const int first = AddUser("reader1"), second = AddUser("reader2");
