@@ -1,5 +1,7 @@
 #include "dicom/import/document_rows.h"
 
+#include <algorithm>
+
 #include "dicom/import/rows/import_module.h"
 #include "foundation/log.h"
 #include "foundation/text.h"
@@ -7,10 +9,19 @@
 namespace station {
 namespace {
 
+constexpr struct {
+  int type;
+  std::string_view name;
+} kOwnReports[] = {{kDiagnosticReport, "DIAGNOSTIC REPORT"}, {90000, "DIAGNOSTIC PRELIMINARY"}};
+
 // `name` is in capitals, but users may write theirs as they like.
-std::optional<DbRow> FindDocumentType(DbConnection& connection, const std::string& name) {
-  return DbRow::Find(connection, tables::kDocumentType,
-                     "UPPER(DOCTYPENAME) = :NAME ORDER BY DOCTYPEID", {{"NAME", name}});
+std::optional<int> FindDocumentType(DbConnection& connection, const std::string& name) {
+  for (const auto& own : kOwnReports) {
+    if (name == own.name) return own.type;
+  }
+  const auto found = DbRow::Find(connection, tables::kDocumentType,
+                                 "UPPER(DOCTYPENAME) = :NAME ORDER BY DOCTYPEID", {{"NAME", name}});
+  return found ? std::optional(found->AsInteger("DOCTYPEID")) : std::nullopt;
 }
 
 // Types that come with a document for the first time are added to the station's list.
@@ -18,14 +29,14 @@ int DocumentTypeID(DbConnection& connection, const std::string& name, bool is_pa
   DbRow type(connection, tables::kDocumentType);
   type.AssignFieldValue("DOCTYPENAME", name);
   const std::string stored_name = type.AsString("DOCTYPENAME");
-  std::optional<DbRow> found = FindDocumentType(connection, stored_name);
+  std::optional<int> found = FindDocumentType(connection, stored_name);
   if (!found) {
     // Another transaction that is just adding the same type has to end first.
     DbStatement(connection, "UPDATE DOCUMENTTYPE SET DOCTYPEID = DOCTYPEID WHERE DOCTYPEID = 1")
         .Execute();
     found = FindDocumentType(connection, stored_name);
   }
-  if (found) return found->AsInteger("DOCTYPEID");
+  if (found) return *found;
   type.Set("PATIENTLEVEL", is_patient_level ? "Y" : "N");
   type.Post();
   LogMsgFmt("Add Document Type ID=[%d], Name=[%s], PatientDocument=[%s]",
@@ -38,6 +49,19 @@ bool IsOtherText(const DbRow& row, std::string_view column, const std::string& t
 }
 
 }  // namespace
+
+std::string NameInDocuments(int type, const std::string& listed_name) {
+  const auto* const own =
+      std::ranges::find(kOwnReports, type, [](const auto& o) { return o.type; });
+  return own == std::end(kOwnReports) ? listed_name : std::string(own->name);
+}
+
+bool BecomesReport(DbConnection& connection, const TZRDicomPDF& pdf) {
+  const std::string name = ZRUpperCase(pdf.GetDocumentType());
+  const int type =
+      name.empty() ? kDiagnosticReport : FindDocumentType(connection, name).value_or(0);
+  return std::ranges::any_of(kOwnReports, [&](const auto& own) { return own.type == type; });
+}
 
 DbRow FindOrMakeRow(DbConnection& connection, const DbTable& table, const std::string& uid) {
   if (auto row = FindObjectRow(connection, table, uid)) return std::move(*row);
@@ -83,7 +107,7 @@ void UpdateDocument(DbConnection& connection, const DbRow& row, IZRDicomDocument
   if (type_id == no_type && document.GetDocumentType().empty()) return;
   const auto type =
       DbRow::Find(connection, tables::kDocumentType, "DOCTYPEID = :ID", {{"ID", type_id}});
-  if (type) document.SetDocumentType(type->AsString("DOCTYPENAME"));
+  if (type) document.SetDocumentType(NameInDocuments(type_id, type->AsString("DOCTYPENAME")));
 }
 
 void TakeText(const DbRow& row, std::string_view column, Text& attribute) {

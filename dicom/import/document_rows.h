@@ -5,12 +5,20 @@
 #include "data/access/dicom_rows.h"
 #include "dicom/attribute.h"
 #include "dicom/documents/document.h"
+#include "dicom/documents/pdf.h"
 
 namespace station {
 
 // Document types that the station knows by their keys.
 inline constexpr int kDiagnosticReport = 1;
 inline constexpr int kRadiationDoseReport = 90002;
+
+// What documents say of their type. The station knows its own reports by these names, here and
+// elsewhere, whatever users call them in their list.
+std::string NameInDocuments(int type, const std::string& listed_name);
+
+// Whether the file will be filed under a type of the station's own reports.
+bool BecomesReport(DbConnection& connection, const TZRDicomPDF& pdf);
 
 // The object's row in the table of its kind. Where there is none, the first makes a new one and the
 // second throws EDicomDB.

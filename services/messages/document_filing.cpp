@@ -7,6 +7,7 @@
 #include "dicom/documents/pdf.h"
 #include "dicom/documents/sr.h"
 #include "dicom/documents/sr_files.h"
+#include "dicom/import/document_rows.h"
 #include "dicom/import/import_manager.h"
 #include "dicom/import/parent_info.h"
 #include "foundation/dates.h"
@@ -90,7 +91,7 @@ void FileDocument(DbClient& db, const Filing& where, const std::string& title,
       db, {"SELECT DOCTYPENAME, PATIENTLEVEL FROM DOCUMENTTYPE WHERE DOCTYPEID = ?", type});
   if (!filed_as.Fetch()) throw EROException("There is no document type " + std::to_string(type));
   auto& document = dynamic_cast<IZRDicomDocument&>(*object);
-  document.SetDocumentType(filed_as["DOCTYPENAME"].AsString());
+  document.SetDocumentType(NameInDocuments(type, filed_as["DOCTYPENAME"].AsString()));
   document.SetIsPatientLevelDocument(filed_as["PATIENTLEVEL"].AsBoolean());
   document.SetTitle(title);
 

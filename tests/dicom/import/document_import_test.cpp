@@ -145,6 +145,23 @@ TEST_F(DocumentImportTest, DocumentsAreFiledUnderTheirType) {
             "RADIATION DOSE REPORT");
 }
 
+// Reports come back from archives and other stations, which know nothing of the list here.
+TEST_F(DocumentImportTest, ReportsStayReportsWhateverTheListCallsThem) {
+  Execute("UPDATE DOCUMENTTYPE SET DOCTYPENAME = 'Befund' WHERE DOCTYPEID = 1");
+  const auto filed = [](const char* type, const char* uid) {
+    const auto report = MakePDF(uid);
+    report->SetDocumentType(type);
+    ProcessObject(*report);
+    UpdateObject(*BorrowConnection(*GetADODBPool()), *report);
+    EXPECT_TRUE(report->IsDiagnosticReport()) << report->GetDocumentType();
+    return Rows("SELECT DOCTYPEID FROM PDFOBJECTS WHERE SOPINSTANCEUID = '" + std::string(uid) +
+                "'");
+  };
+  EXPECT_EQ(filed("DIAGNOSTIC REPORT", "1.9.4.1"), "1");
+  EXPECT_EQ(filed("Befund", "1.9.4.2"), "1");
+  EXPECT_EQ(filed("DIAGNOSTIC PRELIMINARY", "1.9.4.3"), "90000");
+}
+
 TEST_F(DocumentImportTest, NewTypeIsAddedOnceWhoeverBringsIt) {
   std::vector<std::jthread> senders;
   for (int i = 0; i < 8; ++i) {

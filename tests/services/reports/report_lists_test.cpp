@@ -269,6 +269,20 @@ TEST_F(ReportTest, APdfFileThatIsFiledAnewWaitsNoLonger) {
   EXPECT_FALSE(service.CheckIfStudyHasReportToSign(kStudy));
 }
 
+TEST_F(ReportTest, IsMadeFinalByPhysiciansWhateverTheListCallsReports) {
+  const auto pdf = MakePDF("1.2.3.1.9.4");
+  pdf->SetDocumentType("DIAGNOSTIC REPORT");
+  Store(*pdf);
+  Execute("UPDATE DOCUMENTTYPE SET DOCTYPENAME = 'Befund' WHERE DOCTYPEID = 1");
+  AddUser("GUEST");
+  Execute("UPDATE ROLELIST SET CANAMENDREPORT = 'Y' WHERE ROLENAME = 'GUEST'");
+  std::string uid;
+  EXPECT_THAT(CoSRInfoService(LogIn("GUEST"))
+                  .UpdateReportTypeAndTitle(kStudy, "1.2.3.1.9.4", 1, "FINAL", uid)
+                  .ErrorString,
+              testing::HasSubstr("made final by physicians"));
+}
+
 TEST_F(ReportTest, IsNoSelectionOfKeyImages) {
   Store(*Identify(CreateNewKO({}), "1.2.3.1.7.1"));
   const int study =

@@ -149,10 +149,13 @@ TEST_F(ReportRightsTest, AreStoredByWhoMay) {
     return next;
   };
   EXPECT_THAT(refusal("Typist", *report("1.2.3.1.8.2", true)), HasSubstr("ISREADINGPHYSICIAN"));
-  auto scanned = MakePDF("1.2.3.1.8.3");
-  scanned->SetDocumentType("DIAGNOSTIC REPORT");
-  scanned->SetTitle("FINAL");
-  EXPECT_THAT(refusal("Typist", *scanned), HasSubstr("ISREADINGPHYSICIAN"));
+  Execute("UPDATE DOCUMENTTYPE SET DOCTYPENAME = 'Befund' WHERE DOCTYPEID = 1");
+  for (const char* type : {"DIAGNOSTIC REPORT", "Befund", "diagnostic preliminary", ""}) {
+    auto scanned = MakePDF("1.2.3.1.8.3");
+    scanned->SetDocumentType(type);
+    scanned->SetTitle("FINAL");
+    EXPECT_THAT(refusal("Typist", *scanned), HasSubstr("ISREADINGPHYSICIAN")) << type;
+  }
   EXPECT_THAT(refusal("Cuddy", *report("1.2.3.1.8.4", true)), HasSubstr("Drafts of others"));
   EXPECT_EQ(refusal("Typist", *report("1.2.3.1.8.5", false)), "");
   Execute("UPDATE USERLIST SET USERNAME = 'Gregory' WHERE USERNAME = 'House'");
