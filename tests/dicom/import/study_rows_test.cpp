@@ -4,6 +4,8 @@
 #include <thread>
 
 #include "dicom/import/parent_info.h"
+#include "foundation/config/config_main.h"
+#include "foundation/config/system_settings.h"
 #include "tests/dicom/import/import_rows.h"
 #include "tests/support/time_zone.h"
 
@@ -230,6 +232,15 @@ TEST_F(ImportStudyRowsTest, ImagesMeanThePrioritiesOfTheList) {
   object = MakeObject(3);
   Import(*object);
   EXPECT_EQ(object->StudyAttribute.StudyPriorityID(), "HIGH");
+
+  run("DELETE FROM PATIENTSTUDY");
+  run("INSERT INTO PROCCODES (PROCCODENAME, ISCRITICAL) VALUES ('CT01', 'Y')");
+  Configuration().System().CriticalTestStudyPriorityValue.SetValue(40);
+  Configuration().System().DefaultNewStudyPriorityValue.SetValue(60);
+  object = MakeObject(4);
+  object->StudyAttribute.ProcedureCodeSeq.Add({"CT01", "Thorax", "99LOCAL"});
+  Import(*object);
+  EXPECT_EQ(Rows("SELECT PRIORITY FROM PATIENTSTUDY"), "40") << "more urgent than the others";
 }
 
 TEST_F(ImportStudyRowsTest, AStudyIsChangedByItsPeopleAndCodesAlone) {
