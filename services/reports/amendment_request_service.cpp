@@ -122,6 +122,13 @@ class TAmendmentRequestService : public TZRSecureRemoteADODataModule,
       }
       const IntArray group = WithGroupedStudies(*this, {study});
       for (TAmendmentRequestInfo& request : requests) Save(request, study, group);
+      // Another report of the study may still be to be amended.
+      if (new_status > 0 && new_status != to_be_amended &&
+          Value<bool>(*this,
+                      {"SELECT IS_AMENDMENT_AWAITED(CAST(? AS INTEGER)) FROM RDB$DATABASE", study})
+              .value_or(false)) {
+        new_status = 0;
+      }
       if (new_status > 0) {
         CoStudyGroupService(Neighbours())
             .SetStudyListStatusOrder({study_uid}, new_status, AUserName, ASessionGUID, false);

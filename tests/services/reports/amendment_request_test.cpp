@@ -81,9 +81,15 @@ TEST_F(AmendmentRequestTest, AStudyThatTakesInAnotherOneWaitsForItsRequests) {
   TZRAmendmentRequestStudyInfo study;
   service.GetReportAmendmentRequestList(Uid(1), "1.5", study);
   EXPECT_FALSE(study.AmendmentWithoutRequestEnabled);
-  saved[0].Status = 20;  // refused
-  requests = saved;
-  service.PostAmendmentRequestList(Uid(1), "", "", requests, true, saved);
+  // Somebody wants to have another report of it amended, too.
+  const TAmendmentRequestInfoList first = saved;
+  service.PostAmendmentRequestList(Uid(2), "", "", requests, true, saved);
+  for (const TAmendmentRequestInfoList& reviewed : {first, TAmendmentRequestInfoList(saved)}) {
+    EXPECT_EQ(status(), 170);
+    requests = reviewed;
+    requests[0].Status = 20;  // refused
+    service.PostAmendmentRequestList(Uid(1), "", "", requests, true, saved);
+  }
   EXPECT_EQ(status(), 200);
 }
 
