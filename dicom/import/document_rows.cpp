@@ -56,6 +56,14 @@ std::string NameInDocuments(int type, const std::string& listed_name) {
   return own == std::end(kOwnReports) ? listed_name : std::string(own->name);
 }
 
+int FiledAs(DbConnection& connection, int type) {
+  const auto listed =
+      DbRow::Find(connection, tables::kDocumentType, "DOCTYPEID = :ID", {{"ID", type}});
+  if (!listed) return type;
+  const std::string name = ZRUpperCase(NameInDocuments(type, listed->AsString("DOCTYPENAME")));
+  return FindDocumentType(connection, name).value_or(type);
+}
+
 bool BecomesReport(DbConnection& connection, const TZRDicomPDF& pdf) {
   const std::string name = ZRUpperCase(pdf.GetDocumentType());
   const int type =

@@ -17,6 +17,9 @@ inline constexpr int kRadiationDoseReport = 90002;
 // elsewhere, whatever users call them in their list.
 std::string NameInDocuments(int type, const std::string& listed_name);
 
+// The type that documents get when users choose this one: a list may have two of one name.
+int FiledAs(DbConnection& connection, int type);
+
 // Whether the file will be filed under a type of the station's own reports.
 bool BecomesReport(DbConnection& connection, const TZRDicomPDF& pdf);
 

@@ -179,15 +179,16 @@ class TSRInfoService : public TZRSecureRemoteADODataModule, public ISRInfoServic
         throw EROException("The document isn't there any more: somebody has changed or deleted it");
       }
       const auto& document = dynamic_cast<const IZRDicomDocument&>(*report);
+      const int type = FiledAs(*Connection(), ReportType);
       const std::string wanted_uid = OpenStudy(StudyInstanceUID);
       CheckMayRefile(SOPInstanceUID, wanted_uid,
-                     document.IsDiagnosticReport() || ReportType == 1 || ReportType == 90000);
+                     document.IsDiagnosticReport() || type == 1 || type == 90000);
       const bool was_signed = document.IsSigned();
       const std::string former_uid = report->StudyAttribute.StudyInstanceUID();
-      const std::string study_uid = PlaceFor(SOPInstanceUID, ReportType, wanted_uid);
+      const std::string study_uid = PlaceFor(SOPInstanceUID, type, wanted_uid);
       const bool is_moved = former_uid != study_uid;
       const int former_study = GetInternalStudyIDForStudyUID(*this, former_uid);
-      Refile(*report, study_uid, ReportType, Title);
+      Refile(*report, study_uid, type, Title);
       if (!was_signed && document.IsSigned()) CheckMaySign();
       const int study = GetInternalStudyIDForStudyUID(*this, study_uid);
       const bool was_awaited = IsReportAwaited(*this, study);
@@ -196,7 +197,7 @@ class TSRInfoService : public TZRSecureRemoteADODataModule, public ISRInfoServic
       // Recipients of the old version must be able to find it.
       const bool stays =
           DistributedOrScheduledToDistribute(SOPInstanceUID) || WaitsToBeSent(SOPInstanceUID);
-      Replace(SOPInstanceUID, uid, study_uid, ReportType, stays,
+      Replace(SOPInstanceUID, uid, study_uid, type, stays,
               /*is_unsigned=*/is_moved && !document.IsSigned() && !had_signed_version);
       if (!stays) ReportSOPInstanceUID = uid;
       if (was_awaited && !IsReportAwaited(*this, study)) CountAsRead(*this, study, true);

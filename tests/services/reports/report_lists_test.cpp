@@ -276,11 +276,15 @@ TEST_F(ReportTest, IsMadeFinalByPhysiciansWhateverTheListCallsReports) {
   Execute("UPDATE DOCUMENTTYPE SET DOCTYPENAME = 'Befund' WHERE DOCTYPEID = 1");
   AddUser("GUEST");
   Execute("UPDATE ROLELIST SET CANAMENDREPORT = 'Y' WHERE ROLENAME = 'GUEST'");
+  // Earlier versions have added such a type then.
+  Execute("INSERT INTO DOCUMENTTYPE (DOCTYPEID, DOCTYPENAME) VALUES (200, 'Diagnostic Report')");
   std::string uid;
-  EXPECT_THAT(CoSRInfoService(LogIn("GUEST"))
-                  .UpdateReportTypeAndTitle(kStudy, "1.2.3.1.9.4", 1, "FINAL", uid)
-                  .ErrorString,
-              testing::HasSubstr("made final by physicians"));
+  CoSRInfoService guest(LogIn("GUEST"));
+  for (const int type : {1, 200}) {
+    const TReturnError refusal =
+        guest.UpdateReportTypeAndTitle(kStudy, "1.2.3.1.9.4", type, "FINAL", uid);
+    EXPECT_THAT(refusal.ErrorString, testing::HasSubstr("made final by physicians")) << type;
+  }
 }
 
 TEST_F(ReportTest, IsNoSelectionOfKeyImages) {
