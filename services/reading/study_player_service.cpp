@@ -142,7 +142,7 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
   }
 
   StudyPlayerArray GetStudyPlayersForStudyWithUID(const std::string& AStudyUID) override {
-    const std::string uid = StudyUIDIfVisible(*this, SessionUserID(), AStudyUID);
+    const std::string uid = OpenStudyUIDIfVisible(*this, SessionUserID(), AStudyUID);
     StudyPlayerArray list;
     list.MakePresent();
     for (const StudyPlayer& player :

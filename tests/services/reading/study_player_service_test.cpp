@@ -126,6 +126,7 @@ TEST_F(StudyPlayerServiceTest, WhoeverHasAStudyOpenThatWasMergedChangesThePresen
   EXPECT_THAT(ListOf("anna"), ElementsAre(3));
   players_.AssignStudiesToPlayer(Reader("Berg"), {Uid(2), Uid(3)}, "", "");
   EXPECT_THAT(ListOf("ben"), ElementsAre(3));
+  EXPECT_EQ(players_.GetStudyPlayersForStudyWithUID(Uid(2)).size(), 1);
   CoStudyGroupService groups(LogIn("admin"));
   EXPECT_EQ(groups.SetStudyListStatusOrder({Uid(2)}, 130, "", "", false), StringArray{Uid(3)});
   EXPECT_EQ(Number("SELECT STATUSORDER FROM PATIENTSTUDY WHERE INTERNALSTUDYID = 3"), 130);
