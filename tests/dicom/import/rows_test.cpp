@@ -473,6 +473,7 @@ TEST_F(ImportRowsTest, DocumentsOfAnotherUTCOffsetLeaveTimesOfTheirNewStudy) {
 
 TEST_F(ImportRowsTest, DocumentsOfAnotherStudyKeepWhatTheyTellOfWhomBothName) {
   constexpr DcmTagKey kTelephone{0x0008, 0x0094}, kAddress{0x0008, 0x0081};
+  constexpr DcmTagKey kDepartmentCode{0x0008, 0x1041};
   const auto make = [&](int number, const char* sop_class, const char* physician,
                         const char* clinic) {
     auto object = MakeObject(number, sop_class);
@@ -480,6 +481,8 @@ TEST_F(ImportRowsTest, DocumentsOfAnotherStudyKeepWhatTheyTellOfWhomBothName) {
     object->StudyAttribute.InstitutionName = clinic;
     object->StudyAttribute.SetTagStr(kTelephone, "4711");
     object->StudyAttribute.SetTagStr(kAddress, "Main Road");
+    object->StudyAttribute.DepartmentName = clinic;
+    object->StudyAttribute.AppendItem(kDepartmentCode);
     return object;
   };
   Import(*make(1, "1.2.840.10008.5.1.4.1.1.2", "House^Greg", "East"));
@@ -490,6 +493,7 @@ TEST_F(ImportRowsTest, DocumentsOfAnotherStudyKeepWhatTheyTellOfWhomBothName) {
     EXPECT_EQ(document->StudyAttribute.ReferringPhysicianName(), "House^Greg");
     EXPECT_EQ(document->StudyAttribute.TagExists(kTelephone), is_same);
     EXPECT_EQ(document->StudyAttribute.TagExists(kAddress), is_same);
+    EXPECT_EQ(document->StudyAttribute.TagExists(kDepartmentCode), is_same);
   }
 }
 
