@@ -2,6 +2,9 @@
 
 #include <gmock/gmock.h>
 
+#include "dcmtk/dcmdata/dcitem.h"
+#include "dcmtk/dcmdata/dcvrobow.h"
+#include "dicom/import/former_patient.h"
 #include "dicom/import/import_manager.h"
 #include "dicom/parent_info_object.h"
 #include "tests/dicom/import/import_station.h"
@@ -298,6 +301,7 @@ TEST_F(ParentInfoTest, ObjectsOfAStudyThatWasGivenToAnotherPatientForgetTheFirst
   static constexpr DcmTagKey kLastMenstruation{0x0010, 0x21D0};
   static constexpr DcmTagKey kResponsiblePerson{0x0010, 0x2297};
   static constexpr DcmTagKey kTrialSubject{0x0012, 0x0040};
+  static constexpr DcmTagKey kOrientationType{0x0010, 0x2210};
   const auto make = [](int number) {
     const auto image = CTImage{.InstanceNumber = number}.Make();
     image->PatientAttribute.PatientComments = "Pacemaker";
@@ -307,6 +311,7 @@ TEST_F(ParentInfoTest, ObjectsOfAStudyThatWasGivenToAnotherPatientForgetTheFirst
     image->PatientAttribute.SetTagStr(kLastMenstruation, "20240120");
     image->PatientAttribute.SetTagStr(kResponsiblePerson, "Doe^Mary");
     image->PatientAttribute.SetTagStr(kTrialSubject, "17");
+    image->PatientAttribute.SetTagStr(kOrientationType, "QUADRUPED");
     return image;
   };
   ProcessObject(*make(1));
@@ -328,6 +333,7 @@ TEST_F(ParentInfoTest, ObjectsOfAStudyThatWasGivenToAnotherPatientForgetTheFirst
         << number;
     EXPECT_FALSE(patient.TagExists(kOtherIDsWithIssuers)) << number;
     EXPECT_EQ(patient.PatientsWeight(), 70) << "was measured with the images";
+    EXPECT_EQ(patient.GetTagStr(kOrientationType), "QUADRUPED") << "tells how to read positions";
   }
 }
 
@@ -360,6 +366,25 @@ TEST_F(ParentInfoTest, FilesWithIDsInSmallLettersForgetNothing) {
                   *image);
   EXPECT_EQ(image->PatientAttribute.PatientID(), "P1");
   EXPECT_EQ(image->PatientAttribute.GetTagStr({0x0010, 0x21D0}), "20240120");
+}
+
+// What fails to be stored goes to others as it came.
+TEST_F(ParentInfoTest, WhatAnObjectForgetsComesBackWhole) {
+  const auto image = CTImage{}.Make();
+  const std::uint8_t bytes[] = {1, 0, 92, 255};
+  auto unknown = std::make_unique<::DcmOtherByteOtherWord>(::DcmTag(0x0010, 0x0099, EVR_UN));
+  ASSERT_TRUE(unknown->putUint8Array(bytes, 4).good());
+  ASSERT_TRUE(image->PatientAttribute.Dataset()->insert(unknown.release()).good());
+  // A broken name, as few files have it.
+  auto name = std::make_unique<::DcmOtherByteOtherWord>(::DcmTag(0x0010, 0x0010, EVR_UN));
+  ASSERT_TRUE(name->putUint8Array(bytes, 4).good());
+  ASSERT_TRUE(image->PatientAttribute.Dataset()->insert(name.release(), true).good());
+  image->PatientAttribute.AppendItem({0x0010, 0x1002});
+  const auto before = image->ToBytes();
+  const auto undo = ForgetPatient(image->PatientAttribute);
+  EXPECT_FALSE(image->PatientAttribute.TagExists({0x0010, 0x0099}));
+  undo();
+  EXPECT_EQ(image->ToBytes(), before);
 }
 
 TEST_F(ParentInfoTest, PatientsWithoutANameDontGetTheFormerOne) {
