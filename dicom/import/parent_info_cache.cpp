@@ -34,8 +34,9 @@ bool WasKnownAs(const std::vector<KnownPatient>& former, const TZRPatientAttribu
   const std::string id = patient.PatientID(), issuer = patient.IssuerOfPatientID();
   return std::ranges::any_of(former, [&](const KnownPatient& known) {
     return known.PatientID == id && (issuer.empty() || known.IssuerOfPatientID == issuer) &&
-           CompareTextIgnoreAccents(known.FamilyName, name.FamilyName) == 0 &&
-           CompareTextIgnoreAccents(known.GivenName, name.GivenName) == 0;
+           (name.IsNameBlank() ||
+            (CompareTextIgnoreAccents(known.FamilyName, name.FamilyName) == 0 &&
+             CompareTextIgnoreAccents(known.GivenName, name.GivenName) == 0));
   });
 }
 

@@ -368,6 +368,18 @@ TEST_F(ParentInfoTest, FilesWithIDsInSmallLettersForgetNothing) {
   EXPECT_EQ(image->PatientAttribute.GetTagStr({0x0010, 0x21D0}), "20240120");
 }
 
+// Such as those of an emergency.
+TEST_F(ParentInfoTest, ObjectsWithoutANameForgetNothingOnceThePatientIsKnown) {
+  constexpr DcmTagKey kAlerts{0x0010, 0x2000};
+  const auto image = CTImage{.PatientsName = ""}.Make();
+  image->PatientAttribute.SetTagStr(kAlerts, "PACEMAKER");
+  ProcessObject(*image);
+  Execute("UPDATE PATIENTMODULE SET FAMILYNAME = 'DOE', GIVENNAME = 'JANE'");
+  Execute("UPDATE PATIENTMODULE SET PATIENTID = 'P9'");
+  EXPECT_EQ(Shown(1)->PatientAttribute.PatientsName(), "DOE^JANE");
+  EXPECT_EQ(Shown(1)->PatientAttribute.GetTagStr(kAlerts), "PACEMAKER");
+}
+
 // What fails to be stored goes to others as it came.
 TEST_F(ParentInfoTest, WhatAnObjectForgetsComesBackWhole) {
   const auto image = CTImage{}.Make();
