@@ -10,8 +10,10 @@
 namespace station {
 namespace {
 
+// Of longer texts, which devices write although they may not, the database has the beginning.
 bool IsSameText(const std::string& a, const std::string& b) {
-  return CompareTextIgnoreAccents(Trim(a), Trim(b)) == 0;
+  const auto stored = [](const std::string& text) { return Trim(TrimAndTruncate(text, 64)); };
+  return CompareTextIgnoreAccents(stored(a), stored(b)) == 0;
 }
 
 bool IsSameDay(const std::string& a, const std::string& b) {

@@ -72,6 +72,7 @@ TEST(Attribute, ReadsAndWritesByItsRules) {
 }
 
 TEST(Attribute, LeavesNothingBesideItThatIsWrongNow) {
+  const std::string stored(64, 'A'), longer = stored + "AND MORE";
   const struct {
     DcmTagKey text, beside;
     const char *former, *same, *other;
@@ -79,6 +80,7 @@ TEST(Attribute, LeavesNothingBesideItThatIsWrongNow) {
       {{0x0008, 0x0090}, {0x0008, 0x0094}, "HOUSE^GREG", "House^Greg^X^Dr", "HOUSE^ANN"},
       {{0x0008, 0x1048}, {0x0008, 0x1049}, "A^B\\C^D", "A^B\\C^D^^Dr", "A^B"},
       {{0x0008, 0x0080}, {0x0008, 0x0081}, "Clinic A", "CLINIC A", ""},
+      {{0x0008, 0x103E}, {0x0008, 0x103F}, longer.c_str(), stored.c_str(), "Knee"},
       {{0x0010, 0x0030}, {0x0010, 0x1010}, "1980.01.02", "19800102", "19500102"},
       {{0x0010, 0x0030}, {0x0010, 0x1010}, "", "19800102", nullptr},
   };
