@@ -70,6 +70,19 @@ int CountDifferences(const Bitmap& ours, const PeerPicture& peer) {
   return count;
 }
 
+// A row of the burnt image has the grays that the image had under its state.
+void ExpectSeenAsBefore(const std::shared_ptr<TZRDicomImage>& image,
+                        const std::shared_ptr<TZRDicomPS>& state,
+                        const std::shared_ptr<TZRDicomImage>& burnt, int row, int tolerance) {
+  state->PSAttribute.AttachImage(image, 0);
+  TZRPicture before(nullptr, image, 0, state), after(nullptr, burnt, 0, StateOf(burnt));
+  before.Show.DrawTexts = after.Show.DrawTexts = false;
+  const Bitmap wanted = before.ExportToBMP({64, 32}), seen = after.ExportToBMP({64, 32});
+  for (int x = 0; x < 64; ++x) {
+    EXPECT_NEAR(seen.Pixel(x, row) & 0xFF, wanted.Pixel(x, row) & 0xFF, tolerance) << x;
+  }
+}
+
 TEST(Burner, OthersSeeWhatTheStationShows) {
   const ImageFixture images[] = {
       {.windows = {{1500, 2000}}},
@@ -143,13 +156,7 @@ TEST(Burner, ValuesWithinOneKeepTheirGrays) {
     const auto state = StateOf(image);
     AddDisk(state->PSAttribute, 30, 15, 3);
     ASSERT_TRUE(TZRPictureBurner(burnt).Burn(std::array{state}));
-    state->PSAttribute.AttachImage(image, 0);
-    TZRPicture before(nullptr, image, 0, state), after(nullptr, burnt, 0, StateOf(burnt));
-    before.Show.DrawTexts = after.Show.DrawTexts = false;
-    const Bitmap wanted = before.ExportToBMP({64, 32}), seen = after.ExportToBMP({64, 32});
-    for (int x = 0; x < 64; ++x) {
-      EXPECT_NEAR(seen.Pixel(x, 2) & 0xFF, wanted.Pixel(x, 2) & 0xFF, 1) << x;
-    }
+    ExpectSeenAsBefore(image, state, burnt, 2, 1);
   }
 }
 
@@ -186,13 +193,7 @@ TEST(Burner, AChosenWindowTakesThePlaceOfTheTable) {
     const auto state = StateOf(image);
     edit(state->PSAttribute);
     ASSERT_TRUE(TZRPictureBurner(burnt).Burn(std::array{state}));
-    state->PSAttribute.AttachImage(image, 0);
-    TZRPicture before(nullptr, image, 0, state), after(nullptr, burnt, 0, StateOf(burnt));
-    before.Show.DrawTexts = after.Show.DrawTexts = false;
-    const Bitmap wanted = before.ExportToBMP({64, 32}), seen = after.ExportToBMP({64, 32});
-    for (int x = 0; x < 64; ++x) {
-      EXPECT_NEAR(seen.Pixel(x, 16) & 0xFF, wanted.Pixel(x, 16) & 0xFF, 2) << x;
-    }
+    ExpectSeenAsBefore(image, state, burnt, 16, 2);
   }
 }
 

@@ -66,6 +66,24 @@ class GroupedReportsTest : public ReportTest {
     Store(report);
     return report.SeriesObjectAttribute.SOPInstanceUID();
   }
+  // The first study has no report, and each of the two others its own.
+  void GroupOthersWithTheirReports() {
+    for (const std::string study : {kStudy, kThird}) {
+      const auto draft = WriteReport(study + ".8.1", "No findings");
+      draft->StudyAttribute.StudyInstanceUID = study;
+      draft->SeriesAttribute.SeriesInstanceUID = study + ".8";
+      Store(*draft);
+      Group(kFirst, study);
+    }
+  }
+  void ExpectOthersWithTheirReports() {
+    for (const std::string study : {kStudy, kThird}) {
+      const auto shown =
+          CoSRInfoService(admin_).GetCurrentStudySRInfo("", "", study).ReportInfoList;
+      ASSERT_EQ(shown.size(), 1);
+      EXPECT_EQ(shown[0].SOPInstanceUID, study + ".8.1");
+    }
+  }
   static int Reports(const std::string& condition = "1 = 1") {
     return Number("SELECT COUNT(*) FROM SROBJECTS WHERE " + condition);
   }
@@ -456,39 +474,19 @@ TEST_F(GroupedReportsTest, StayInSightWhenTheFirstExamGoes) {
 }
 
 TEST_F(GroupedReportsTest, GoByThemselvesWhenTheFirstExamGoesAndBothOthersHaveOne) {
-  for (const std::string study : {kStudy, kThird}) {
-    const auto draft = WriteReport(study + ".8.1", "No findings");
-    draft->StudyAttribute.StudyInstanceUID = study;
-    draft->SeriesAttribute.SeriesInstanceUID = study + ".8";
-    Store(*draft);
-    Group(kFirst, study);
-  }
+  GroupOthersWithTheirReports();
   CoPatientStudySeriesRecordService records(admin_);
   records.DeleteStudyRecord(records.GetDetailedStudyRecordWithStudyUID(kFirst)->InternalStudyID,
                             "");
-  for (const std::string study : {kStudy, kThird}) {
-    const auto shown = CoSRInfoService(admin_).GetCurrentStudySRInfo("", "", study).ReportInfoList;
-    ASSERT_EQ(shown.size(), 1);
-    EXPECT_EQ(shown[0].SOPInstanceUID, study + ".8.1");
-  }
+  ExpectOthersWithTheirReports();
 }
 
 TEST_F(GroupedReportsTest, StayInSightWhenTheStationMakesRoomByTheFirstExam) {
-  for (const std::string study : {kStudy, kThird}) {
-    const auto draft = WriteReport(study + ".8.1", "No findings");
-    draft->StudyAttribute.StudyInstanceUID = study;
-    draft->SeriesAttribute.SeriesInstanceUID = study + ".8";
-    Store(*draft);
-    Group(kFirst, study);
-  }
+  GroupOthersWithTheirReports();
   Execute(
       "EXECUTE BLOCK AS BEGIN RDB$SET_CONTEXT('USER_TRANSACTION', 'DELETINGUSER', 'SYSTEM');"
       " DELETE FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = '1.2.3.2'; END");
-  for (const std::string study : {kStudy, kThird}) {
-    const auto shown = CoSRInfoService(admin_).GetCurrentStudySRInfo("", "", study).ReportInfoList;
-    ASSERT_EQ(shown.size(), 1);
-    EXPECT_EQ(shown[0].SOPInstanceUID, study + ".8.1");
-  }
+  ExpectOthersWithTheirReports();
 }
 
 TEST_F(GroupedReportsTest, OthersStayTogetherWithTheReportThatTheyShare) {
