@@ -15,6 +15,7 @@ namespace quennic {
 // lock while you make items, or two items of a tree may get the same number.
 std::unique_lock<std::mutex> lockItemNumbers();
 
+// The items of a sequence; none where it is missing.
 std::vector<DcmItem*> items_of(DcmItem& item, const DcmTagKey& sequence);
 // The content items directly below one, as a dataset has them.
 std::vector<DcmItem*> content_of(DcmItem& item);

@@ -27,7 +27,6 @@ constexpr std::pair<int, TDateTime CorrectionTimes::*> kRows[] = {
 }  // namespace
 
 bool IsLater(TDateTime time, TDateTime other) {
-  constexpr double kMillisecond = 1.0 / 86'400'000;
   return time - other > kMillisecond / 2;
 }
 

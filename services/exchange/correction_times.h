@@ -18,6 +18,8 @@ struct CorrectionTimes {
   bool is_patient_registered = false, is_study_registered = false, is_visit_corrected = false;
 };
 
+inline constexpr double kMillisecond = 1.0 / 86'400'000;
+
 // Two times that went through texts may differ by less than the millisecond that they tell.
 bool IsLater(TDateTime time, TDateTime other);
 

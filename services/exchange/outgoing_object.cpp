@@ -58,8 +58,6 @@ constexpr const char* kStatesSql = R"(
     JOIN SERIESOBJECTS S ON S.SOPINSTANCEUID = M.SOPINSTANCEUID AND S.FILEEXISTS = 'Y'
    ORDER BY P.CREATIONDATETIME DESC, S.LASTREVISEDDATE DESC, S.SOPINSTANCEUID DESC)";
 
-constexpr double kMillisecond = 1.0 / 86'400'000;
-
 // To the millisecond: of two corrections, both stations have to take the same one for the later.
 void WriteTimeOfChange(TDateTime changed, TZRSeriesObjectAttribute& instance) {
   const std::string time = ConvertDateTimeToDicomDTForBias(

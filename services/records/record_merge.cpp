@@ -53,7 +53,7 @@ int MergeStudies(DbClient& db, const std::string& old_uid, const std::string& ne
         {"MERGETOSTUDYINSTANCEUID", new_uid},
         {"USERNAME", user_name}});
   ShareWithGroup(db, study, {user_name, ""});  // either of the two may have been in one
-  WaitIfToBeAmended(db, {study});
+  WaitIfToBeAmended(db, study);
   return study;
 }
 

@@ -74,7 +74,7 @@ void ShareWithGroup(DbClient& db, int study, const StudyEditor& editor, bool has
     }
   };
   share("MAX", "STATUSORDER");
-  WaitIfToBeAmended(db, group);
+  WaitIfToBeAmended(db, study);
   share("MIN", "PRIORITY");
   const int first =
       Value<int>(db,

@@ -15,6 +15,7 @@
 #include "services/base/visibility.h"
 #include "services/reading/study_players.h"
 #include "services/records/record_access.h"
+#include "services/reports/signing.h"
 
 namespace station {
 namespace {
@@ -123,10 +124,7 @@ class TAmendmentRequestService : public TZRSecureRemoteADODataModule,
       const IntArray group = WithGroupedStudies(*this, {study});
       for (TAmendmentRequestInfo& request : requests) Save(request, study, group);
       // Another report of the study may still be to be amended.
-      if (new_status > 0 && new_status != to_be_amended &&
-          Value<bool>(*this,
-                      {"SELECT IS_AMENDMENT_AWAITED(CAST(? AS INTEGER)) FROM RDB$DATABASE", study})
-              .value_or(false)) {
+      if (new_status > 0 && new_status != to_be_amended && IsAmendmentAwaited(*this, study)) {
         new_status = 0;
       }
       if (new_status > 0) {

@@ -53,9 +53,11 @@ void CountAsRead(DbClient& db, int study, bool is_signed);
 // Has a signed study wait for what colleagues want to have amended in a report that it got from
 // another study. That one waits no longer if it has another signed report.
 void AwaitAmendments(DbClient& db, int study, int former_study);
-// Studies that are read together and count as signed wait if one of their reports is to be amended.
-// Returns whether one is.
-bool WaitIfToBeAmended(DbClient& db, const IntArray& group);
+// Whether somebody has asked for an amendment of a report of the study, or of those that are read
+// together with it.
+bool IsAmendmentAwaited(DbClient& db, int study);
+// Has them wait for that if they count as signed. Returns whether there is one.
+bool WaitIfToBeAmended(DbClient& db, int study);
 
 // Signs or deletes the reports in the queue; the station calls this regularly. Returns false if
 // more of them are waiting.

@@ -7,7 +7,9 @@
 
 namespace station {
 
-// Routing rules know a station by its name.
+// What another station has to have, whether a form or a list saves it. Both throw ERecordRefused.
+
+// Routing rules know it by its name.
 inline void CheckStationName(const std::string& name) {
   if (Trim(name).empty()) throw ERecordRefused("A station needs a name");
 }
