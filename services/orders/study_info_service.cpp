@@ -75,6 +75,8 @@ class TRISStudyInfoService : public TZRSecureRemoteADODataModule, public IRISStu
 
   Study GetMergedStudyInfo(int InternalPatientID, const std::string& AccessionNumber,
                            const std::string& StudyInstanceUID) override {
+    const auto present = PresentStudyUID(*this, StudyInstanceUID);
+    if (present && *present != StudyInstanceUID) return GetStudyInfo(*present);
     const auto merged = Value<std::string>(
         *this, {"SELECT FIRST 1 STUDYINSTANCEUID FROM PATIENTSTUDY WHERE INTERNALPATIENTID = ?"
                 " AND UPPER(ACCESSIONNUMBER) = ? AND STUDYINSTANCEUID <> ?",
@@ -157,18 +159,20 @@ class TRISStudyInfoService : public TZRSecureRemoteADODataModule, public IRISStu
   void UpdateScheduledModality(const std::string& AStudyInstanceUID,
                                const std::string& AScheduledModality, const std::string& UserName,
                                const std::string&) override {
-    CheckSeesPatientsOf(*this, SessionUserID(), {AStudyInstanceUID});
+    const std::string study = PresentStudyUID(*this, AStudyInstanceUID).value_or("");
+    CheckSeesPatientsOf(*this, SessionUserID(), {study});
     const StudyEditor editor = Editor(UserName);
     Execute(*this, {"UPDATE PATIENTSTUDY SET SCHEDULEDMODALITY = ?, LASTUPDATEUSER = ?,"
                     " CHANGEDBYSESSION = ? WHERE STUDYINSTANCEUID = ?",
                     TrimAndTruncate(AScheduledModality, 16), editor.user_name, editor.session_guid,
-                    AStudyInstanceUID});
+                    study});
   }
 
   void SetStatusPreviousToSigned(int, const std::string& AStudyInstanceUID) override {
-    CheckSeesPatientsOf(*this, SessionUserID(), {AStudyInstanceUID});
+    const std::string uid = PresentStudyUID(*this, AStudyInstanceUID).value_or("");
+    CheckSeesPatientsOf(*this, SessionUserID(), {uid});
     ChangeScope([&] {
-      const int study = GetInternalStudyIDForStudyUID(*this, AStudyInstanceUID);
+      const int study = GetInternalStudyIDForStudyUID(*this, uid);
       LockStudies(*this, WithGroupedStudies(*this, {study}));
       const auto status = Value<int>(
           *this, BoundSql{kUnsignedStatusSql,
@@ -279,13 +283,13 @@ class TRISStudyInfoService : public TZRSecureRemoteADODataModule, public IRISStu
                                                TPhysicianQueryType APhysicianQueryType,
                                                const std::string& AStudyUID) override {
     return FindRecipients(*this, ASearchCriteria, InternalFacilityID, APhysicianQueryType,
-                          AStudyUID);
+                          OpenStudyUIDIfVisible(*this, SessionUserID(), AStudyUID));
   }
 
   TZRStudyReadingPhysicianStatusInfo GetStudyReadingPhysicianStatusInfo(
       const std::string& AStudyInstanceUID) override {
     auto status =
-        ReadReaderStatus(*this, StudyUIDIfVisible(*this, SessionUserID(), AStudyInstanceUID));
+        ReadReaderStatus(*this, OpenStudyUIDIfVisible(*this, SessionUserID(), AStudyInstanceUID));
     status.StudyInstanceUID = AStudyInstanceUID;
     return status;
   }
@@ -306,7 +310,7 @@ class TRISStudyInfoService : public TZRSecureRemoteADODataModule, public IRISStu
   }
 
   Physicians GetConsultingPhysicianInfoList(const std::string& StudyInstanceUID) override {
-    const std::string uid = StudyUIDIfVisible(*this, SessionUserID(), StudyInstanceUID);
+    const std::string uid = OpenStudyUIDIfVisible(*this, SessionUserID(), StudyInstanceUID);
     return ReadConsultants(*this, GetInternalStudyIDForStudyUID(*this, uid));
   }
 

@@ -127,6 +127,11 @@ TEST_F(StudyPlayerServiceTest, WhoeverHasAStudyOpenThatWasMergedChangesThePresen
   players_.AssignStudiesToPlayer(Reader("Berg"), {Uid(2), Uid(3)}, "", "");
   EXPECT_THAT(ListOf("ben"), ElementsAre(3));
   EXPECT_EQ(players_.GetStudyPlayersForStudyWithUID(Uid(2)).size(), 1);
+  CoRISStudyInfoService forms(LogIn("admin"));
+  EXPECT_EQ(forms.GetStudyReadingPhysicianStatusInfo(Uid(2)).ReadingPhysicianName, "Berg");
+  EXPECT_EQ(forms.GetMergedStudyInfo(1, "A2", Uid(2)).StudyInstanceUID, Uid(3));
+  forms.UpdateScheduledModality(Uid(2), "MR", "", "");
+  EXPECT_EQ(forms.GetStudyInfo(Uid(3)).ScheduledModality, "MR");
   CoStudyGroupService groups(LogIn("admin"));
   EXPECT_EQ(groups.SetStudyListStatusOrder({Uid(2)}, 130, "", "", false), StringArray{Uid(3)});
   EXPECT_EQ(Number("SELECT STATUSORDER FROM PATIENTSTUDY WHERE INTERNALSTUDYID = 3"), 130);
