@@ -252,6 +252,12 @@ TEST_F(SendingTest, ACallerLearnsWhatNoLongerWaitsForAMachine) {
   EXPECT_THAT(service.DeleteFromPushQueue(stopped),
               ElementsAre(Uid(1), Uid(2), Uid(3), Uid(3), Uid(4)));
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PUSHQUEUE WHERE CLIENTMACHINENAME = 'WARD'"), 1);
+
+  Insert("STUDYUIDHISTORY", {{"INTERNALSTUDYID", 4}, {"STUDYINSTANCEUID", "9.9"}});
+  stopped[0].StudyUID = "9.9";  // which has joined another study since
+  stopped[0].ClientMachineName = "WARD";
+  service.DeleteFromPushQueue(stopped);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PUSHQUEUE"), 0);
 }
 
 // All of them find that there is no entry, and wait for the one that is adding it.

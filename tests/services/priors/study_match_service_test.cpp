@@ -215,6 +215,11 @@ TEST_F(StudyMatchTest, PriorsOutliveTheMergeOfTheirPatientsAndStudies) {
   CoPatientMergeService(admin).MergeTwoStudies(studies);
   EXPECT_THAT(matching.GetStudyMatchAssociations(Uid(1)), ElementsAre(Uid(2), Uid(6)));
   EXPECT_THAT(matching.GetStudyMatchAssociations(Uid(2)), IsEmpty());
+
+  // A viewer opened before still knows the study by its former UID.
+  EXPECT_THAT(matching.GetLocalRelevantPriors(Uid(3), model, 0), ElementsAre(Uid(1), Uid(6)));
+  matching.AddStudyMatchAssociation(Uid(3), Uid(1));
+  EXPECT_THAT(matching.GetStudyMatchAssociations(Uid(2)), ElementsAre(Uid(1)));
 }
 
 TEST_F(StudyMatchTest, WhatMatchesAStudyThatIsStillToComeIsKept) {
