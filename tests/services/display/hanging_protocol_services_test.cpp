@@ -133,6 +133,21 @@ TEST_F(HangingProtocolTest, ProtocolsAreSavedAndReadWhole) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM HANGINGPROTOCOLDISPLAYPREFER"), 1);
 }
 
+// The set-up lists know more of a protocol than its form, and groups of monitors have long names.
+TEST_F(HangingProtocolTest, AFormThatIsSavedUnchangedChangesNothing) {
+  THangingProtocolInfo protocol = Protocol(-1, "Chest");
+  const std::string group = "Two portrait monitors and a color one";
+  protocol.HPDisplayInfoList[0].GroupName = group;
+  protocol = Post(admin, {protocol}).saved[0];
+  Execute("UPDATE HANGINGPROTOCOLDISPLAYPREFS SET APPLYMAMMOVIEWLAYOUT = 'Y'");
+  admin.GetHPModel(protocol.HPID, protocol);
+  protocol = Post(admin, {protocol}).saved[0];
+  EXPECT_EQ(protocol.HPDisplayInfoList[0].GroupName, group);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM HANGINGPROTOCOLDISPLAYPREFS"
+                   " WHERE APPLYMAMMOVIEWLAYOUT = 'Y'"),
+            1);
+}
+
 TEST_F(HangingProtocolTest, TiledMammogramsHangInBoxesOfTheirOwn) {
   const int id = Post(admin, {Protocol(-1, "Mammo", "MG")}).saved[0].HPID;
   THangingProtocolInfo protocol;
