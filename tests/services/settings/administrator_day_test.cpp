@@ -680,6 +680,21 @@ TEST_F(AdministratorDayTest, TwoAdministratorsMaySaveTheSameSettings) {
   }
 }
 
+TEST_F(AdministratorDayTest, WhoeverWasMarkedByMistakeMayLogInAgain) {
+  const int smith = AddUser("smyth"), jones = AddUser("joness");
+  const auto locked_out = [] {
+    return Number("SELECT COUNT(*) FROM USERLIST WHERE MARKFORDELETION = 'Y'");
+  };
+  CoUserUpdateService service(admin);
+  service.MarkUserForDeletion(smith);
+  service.ScheduleMergeOperation(jones, smith);
+  EXPECT_EQ(locked_out(), 2);
+  service.DeleteUpdateOperation({-1}, {smith, jones});
+  EXPECT_EQ(locked_out(), 1) << "the merge goes on";
+  service.DeleteUpdateOperation({service.GetAllUpdateOperations(9)[0].OperationID}, {jones});
+  EXPECT_EQ(locked_out(), 0);
+}
+
 TEST_F(AdministratorDayTest, OfTwoUsersWhoAreMergedBothWaysOneStays) {
   const int users[] = {AddUser("smyth"), AddUser("smith")};
   for (int round = 0; round < 20; ++round) {
