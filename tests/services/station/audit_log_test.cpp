@@ -104,7 +104,9 @@ TEST_F(AuditLogTest, ATrailFollowsWhoeverChangesItsName) {
   const int smith = AddUser("smith");
   LogStudy(1, "smith", "old UID");
   LogPatient("1", "smith", "old ID");
-  Execute("UPDATE PATIENTSTUDY SET STUDYINSTANCEUID = '1.2.9' WHERE INTERNALSTUDYID = 1");
+  Execute(
+      "UPDATE PATIENTSTUDY SET STUDYINSTANCEUID = '1.2.9', STATUSORDER = 30 WHERE INTERNALSTUDYID "
+      "= 1");
   Execute("UPDATE PATIENTMODULE SET PATIENTID = '9' WHERE PATIENTID = '1'");
   Execute("UPDATE USERLIST SET USERNAME = 'jones' WHERE USERID = " + std::to_string(smith));
   LogStudy(9, "jones", "new UID");
@@ -115,6 +117,7 @@ TEST_F(AuditLogTest, ATrailFollowsWhoeverChangesItsName) {
               ElementsAre("new UID", "old UID"));
   EXPECT_THAT(What(log.GetPatientAuditTrail(0, 0, "9", "CITY", true, 0, 9)),
               ElementsAre("new ID", "old ID"));
+  EXPECT_EQ(log.GetLatestNotMatchingStatusFromAudit(Uid(9), 30), 120);
   EXPECT_THAT(What(UserLog(FrontEnd(), "jones", 0)), ElementsAre("new ID", "old ID"));
   EXPECT_THAT(What(UserLog(FrontEnd(), "jones", 1)), ElementsAre("new UID", "old UID"));
   const TZRUserLogInfoList both = UserLog(FrontEnd(), "jones", 2, 3);
@@ -243,6 +246,35 @@ TEST_F(AuditLogTest, ReadersSeeOnlyWhatTheirGroupMaySee) {
   EXPECT_TRUE(log.GetPatientAuditTrail(0, 0, "1", "CITY", true, 0, 9).empty());
   restrict(0);
   EXPECT_ANY_THROW(StudyLog(connection));
+}
+
+TEST_F(AuditLogTest, WhatColleaguesDidStaysInSightUnderTheirFormerNames) {
+  Insert("FACILITIES", {{"INTERNALFACILITYID", 7}, {"FACILITYNAME", "EAST"}});
+  const auto add_colleague = [](const std::string& name) {
+    const int id = AddUser(name);
+    Insert("USERTOFACILITYMAP", {{"INTERNALUSERID", id}, {"INTERNALFACILITYID", 7}});
+    return id;
+  };
+  add_colleague("reader");
+  const int smith = add_colleague("smith");
+  const int former = add_colleague("former");
+  AddUser("stranger");
+  Execute("UPDATE ROLELIST SET CANVIEWAUDITTRAIL = 'Y' WHERE ROLENAME = 'reader'");
+  Execute("UPDATE GROUPLIST SET ACCESSTYPE = 4 WHERE GROUPNAME = 'reader'");
+  Execute("UPDATE PATIENTSTUDY SET INSTITUTIONNAME = 'EAST'");
+  for (const char* name : {"smith", "former", "stranger"}) {
+    LogStudy(1, name, name);
+    LogPatient("1", name, name);
+    Insert("PRINTLOG", {{"TIMEFINISHED", Now()}, {"USERNAME", name}, {"SERVICENAME", name}});
+  }
+  Execute("EXECUTE PROCEDURE MERGEUSERS(:ONE, :OTHER)", {{"ONE", former}, {"OTHER", smith}});
+  Execute("UPDATE USERLIST SET USERNAME = 'jones' WHERE USERNAME = 'smith'");
+
+  const ServiceConnection reader = LogIn("reader");
+  CoAuditLogService log(reader);
+  EXPECT_THAT(What(StudyLog(reader)), ElementsAre("former", "smith"));
+  EXPECT_THAT(What(UserLog(reader, "jones", 0)), ElementsAre("former", "smith"));
+  EXPECT_EQ(log.GetPrintLogList(0, 0, 0, "", "", true, 0, 9, false, {}).size(), 2U);
 }
 
 TEST_F(AuditLogTest, PrintsAndActivitiesAreListedToo) {
