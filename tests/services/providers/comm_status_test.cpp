@@ -60,6 +60,7 @@ TEST_F(CommStatusTest, ARequestIsGivenUpWhenItHasFailedTooOften) {
 
 TEST_F(CommStatusTest, AStudyThatWasFetchedIsFetchedAgainWhenSomebodyAsks) {
   const char* const waiting = "SELECT COUNT(*) FROM GET_REQUEST_STUDY";
+  Execute("INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, ACCESSIONNUMBER) VALUES ('1.2', 'A1')");
   for (const int fetched : {1, 2}) {
     Execute("EXECUTE PROCEDURE SET_REQUESTLIST_THREAD(7, '1.2', 1)");
     SetCommStatus(module_, requests_, kCommFinished, false, 5);
@@ -67,7 +68,10 @@ TEST_F(CommStatusTest, AStudyThatWasFetchedIsFetchedAgainWhenSomebodyAsks) {
     EXPECT_EQ(Number(status), kCommFinished);
     Execute("UPDATE REQUESTLOG SET TIMEFINISHED = DATEADD(-1 DAY TO TIMEFINISHED)");
     EXPECT_EQ(Number(status), kCommWaits) << "nobody asks for it now";
-    EXPECT_EQ(Number("SELECT COUNT(*) FROM REQUESTLOG WHERE SERVICENAME = 'Archive'"), fetched);
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM REQUESTLOG"
+                     " WHERE SERVICENAME = 'Archive' AND ACCESSIONNUMBER = 'A1'"),
+              fetched)
+        << "as the study is known here";
     EXPECT_EQ(Number(waiting), 0);
 
     requests_.Append();
