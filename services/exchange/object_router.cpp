@@ -69,7 +69,7 @@ void Note(DbConnection& connection, const std::string& study, const Route& route
               " VALUES (:STUDY, :SERVICE, :TEXT)")
       .Execute(
           {{"STUDY", study},
-           {"SERVICE", route.destination},
+           {"SERVICE", TrimAndTruncate(route.destination, 64)},
            {"TEXT", TrimAndTruncate("Rule " + route.rule + " can't send it: " + failure, 255)}});
 }
 
