@@ -44,7 +44,7 @@ class StudyDelivery {
     }
   }
 
-  // Returns whether the station has them all.
+  // Returns whether the station may get the next study at once.
   bool Run(CoReplicationService& queue) {
     for (const StringArray* list : {&corrections_, &objects_}) {
       queue.SetThreadID(*list, study_.StudyInstanceUID, study_.ServiceID, kOwnNumber);
@@ -59,10 +59,12 @@ class StudyDelivery {
       gives_up_ = !failed_.empty();
       Send(corrections_, 1);
     }
+    // With images that can't be read, a study waits for some minutes, and keeps no other one back.
+    const bool is_parked = has_unreadable_ && !is_refused_;
     const int status = failed_.empty() ? kDone : kFailed;
-    queue.SetReplicationStatus(study_.StudyInstanceUID, study_.ServiceID, status, false, sent_,
+    queue.SetReplicationStatus(study_.StudyInstanceUID, study_.ServiceID, status, is_parked, sent_,
                                failed_, EmptyList());
-    return failed_.empty();
+    return failed_.empty() || is_parked;
   }
 
  private:
@@ -92,7 +94,11 @@ class StudyDelivery {
         gives_up_ = true;
         error = PeerFailure(failure);
       }
-      if (is_tried && !is_sent) LogMsgFmt("Replication - %s stays: %s", uid, error);
+      if (is_tried && !is_sent) {
+        const bool is_unreadable = error.empty() && !study_.DestinationURL.empty();
+        (is_unreadable ? has_unreadable_ : is_refused_) = true;
+        LogMsgFmt("Replication - %s stays: %s", uid, error);
+      }
       const std::lock_guard lock(mutex_);
       (is_sent ? sent_ : failed_).push_back(uid);
     }
@@ -100,7 +106,7 @@ class StudyDelivery {
 
   const TReplicationStudyInfo& study_;
   StringArray corrections_ = EmptyList(), objects_ = EmptyList();
-  std::atomic<bool> gives_up_ = false;
+  std::atomic<bool> gives_up_ = false, has_unreadable_ = false, is_refused_ = false;
   std::mutex mutex_;  // guards:
   StringArray sent_ = EmptyList(), failed_ = EmptyList();
 };

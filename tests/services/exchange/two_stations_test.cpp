@@ -143,6 +143,40 @@ TEST_F(TwoStationsTest, AStationThatIsOffKeepsNothingFromTheOther) {
   EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(25));
 }
 
+TEST_F(TwoStationsTest, StudiesThatCantBeReadKeepNoOthersBack) {
+  first_.Change("UPDATE SERVICELIST SET ENABLEHEARTBEAT = 'Y', CONNECTIONSTATUS = 1");
+  first_.Change("UPDATE CONFIG SET INTVALUE = 50000 WHERE ITEM = 'Replication Service Interval'");
+  first_.Start();
+  constexpr int kStudies = 5;
+  std::string last;
+  for (int number = 1; number <= kStudies; ++number) {
+    const std::string study = "1.2.3." + std::to_string(number);
+    const CTImage image{.StudyInstanceUID = study, .SeriesInstanceUID = study + ".1"};
+    Store(first_, image);
+    last = image.SOPInstanceUID();
+  }
+  first_.Stop(SIGTERM);
+  const std::string last_file =
+      std::filesystem::path(
+          first_.Read(
+              "SELECT REPLACE(LOCALFILEID, '\\', '/') FROM SERIESOBJECTS WHERE SOPINSTANCEUID = '" +
+              last + "'"))
+          .filename();
+  for (const auto& file : std::filesystem::recursive_directory_iterator(folder_ / "FIRST")) {
+    if (file.is_regular_file() && file.path().filename() != last_file) {
+      std::filesystem::resize_file(file.path(), 0);
+    }
+  }
+  first_.Change("UPDATE SERVICELIST SET CONNECTIONSTATUS = 0");
+  second_.Start();
+  first_.Start();
+  // Its next attempts would come every ten seconds.
+  const auto start = std::chrono::steady_clock::now();
+  EXPECT_TRUE(second_.Ask<CoObjectStorageService>(
+      [&](CoObjectStorageService& storage) { return storage.FindObject(last); }));
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(25));
+}
+
 // The first one loses its database while the second one is away, which lacks an image then and has
 // corrected a name meanwhile. What was corrected before, the second one knows.
 TEST_F(TwoStationsTest, AfterARebuildEachGetsWhatItLacks) {
