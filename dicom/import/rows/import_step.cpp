@@ -100,9 +100,15 @@ void ImportStep::Exchange(DbRow& row, const char* column, Text& attribute, Prece
 void ImportStep::ExchangeTime(DbRow& row, const char* column, std::optional<int> utc_offset,
                               Text& date, Text& time, Precedence precedence) {
   const std::optional<TDateTime> own = arrival_.Time(date, time, utc_offset);
+  const TDateTime stored = row.AsDateTime(column);
+  // Many objects tell the day only, which is stored as its midnight. That is no other time.
+  const TDateTime day = DayNumber(stored);
+  if (own && DayNumber(*own) == day && !arrival_.options.process_all) {
+    const bool is_gap = !IsNewer(stored, day) && row.AsString("ISCORRECTED") != "Y";
+    precedence.object_wins = IsNewer(*own, day) && (precedence.object_wins || is_gap);
+  }
   if (own && !RowWins(row, column, precedence)) return row.AssignFieldDateTime(column, *own);
   if (row.IsNull(column)) return;
-  const TDateTime stored = row.AsDateTime(column);
   if (own && !IsNewer(*own, stored) && !IsNewer(stored, *own)) return;
   const int row_offset = utc_offset.value_or(GetLocalUTCOffset(stored));
   const int object_offset = GetTimeBiasInt(object_.SeriesObjectAttribute.UTCOffset());

@@ -595,6 +595,32 @@ TEST_F(ImportStudyRowsTest, AllTimesOfAStudyFollowItsUTCOffset) {
             "2020-01-31 10:15 2020-01-31 10:15; 2020-01-31 11:15 2020-01-31 11:15");
 }
 
+// Scanned pages and reports often tell the day only, and may come first or last.
+TEST_F(ImportStudyRowsTest, AnExamKeepsItsTimeWhenAnObjectTellsTheDayOnly) {
+  const auto image = [&](int number, const std::string& time) {
+    const auto object = MakeNewerObject(number);
+    object->SeriesAttribute.SeriesDate = "20200131";
+    object->SeriesAttribute.SeriesTime = time;
+    object->StudyAttribute.StudyTime = time;
+    return object;
+  };
+  const auto times = [&] {
+    return Rows(
+        "SELECT S.STUDYDATETIME, G.SERIESDATETIME FROM PATIENTSTUDY S"
+        " JOIN GENERALSERIES G ON G.INTERNALSTUDYID = S.INTERNALSTUDYID");
+  };
+  Import(*image(1, ""));
+  EXPECT_EQ(times(), "2020-01-31 00:00 2020-01-31 00:00");
+  const auto timed = image(2, "101500");
+  timed->SeriesObjectAttribute.InstanceCreationDate = "20200131";  // older than the rows by now
+  Import(*timed);
+  EXPECT_EQ(times(), "2020-01-31 10:15 2020-01-31 10:15");
+  const auto last = image(3, "");
+  Import(*last);
+  EXPECT_EQ(times(), "2020-01-31 10:15 2020-01-31 10:15");
+  EXPECT_EQ(last->StudyAttribute.StudyTime(), "101500");
+}
+
 // A letter of the winter is filed in an exam of the summer, for which no form has told an offset.
 TEST_F(ImportStudyRowsTest, APlannedExamGoesByTheClockOfItsDay) {
   const TimeZone vienna("Europe/Vienna");
