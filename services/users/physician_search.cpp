@@ -1,5 +1,8 @@
 #include "services/users/physician_search.h"
 
+#include <set>
+#include <vector>
+
 #include "data/access/long_list.h"
 #include "data/dicomtypes/person_name.h"
 #include "foundation/config/config_main.h"
@@ -68,13 +71,15 @@ Sql IsNamed(const std::string& text) {
 
 Sql BelongsTo(const StringArray& facilities, bool also_without) {
   if (facilities.empty()) return {};
+  const std::set<std::string> each(facilities.begin(), facilities.end());  // exams may share one
+  const std::vector<std::string> names(each.begin(), each.end());
   TSQLSubCriteria belongs;
   belongs.AddOptionalCriteria({"R.ISSYSWIDEADMIN = 'Y'"});
   belongs.AddOptionalCriteria(
       {"(SELECT COUNT(*) FROM USERTOFACILITYMAP M"
        " JOIN FACILITIES F ON F.INTERNALFACILITYID = M.INTERNALFACILITYID"
        " WHERE M.INTERNALUSERID = U.USERID AND %s) >= ?",
-       IsIn("F.FACILITYNAME", facilities), facilities.size()});
+       IsIn("F.FACILITYNAME", names), names.size()});
   if (also_without) belongs.AddOptionalCriteria({"%s", kWithoutFacility});
   return belongs.SQLSubCriteria();
 }

@@ -75,6 +75,7 @@ TEST_F(PickListsTest, PhysiciansAreFoundByNameRoleFacilityAndIssuer) {
       {"u1", {}, {}, true, {"u1"}},
       {"  ", {}, {}, true, {}},
       {"Smith", {"North", "South"}, {}, false, {"u2"}},
+      {"Smith", {"North", "North"}, {}, false, {"u1", "u2"}},
       {"Smith", {"North", "South"}, {}, true, {"u3", "u2"}},
       {"Smith", {}, {"CITY"}, true, {"u3", "u1", "u2"}},
       {"Smith", {}, {"CITY", "WEST"}, true, {"u1", "u2"}},
