@@ -75,8 +75,10 @@ class TRISStudyInfoService : public TZRSecureRemoteADODataModule, public IRISStu
 
   Study GetMergedStudyInfo(int InternalPatientID, const std::string& AccessionNumber,
                            const std::string& StudyInstanceUID) override {
-    const auto present = PresentStudyUID(*this, StudyInstanceUID);
-    if (present && *present != StudyInstanceUID) return GetStudyInfo(*present);
+    if (GetInternalStudyIDForStudyUID(*this, StudyInstanceUID) == -1) {
+      const auto present = PresentStudyUID(*this, StudyInstanceUID);
+      if (present) return GetStudyInfo(*present);
+    }
     const auto merged = Value<std::string>(
         *this, {"SELECT FIRST 1 STUDYINSTANCEUID FROM PATIENTSTUDY WHERE INTERNALPATIENTID = ?"
                 " AND UPPER(ACCESSIONNUMBER) = ? AND STUDYINSTANCEUID <> ?",

@@ -120,6 +120,15 @@ int FindPatientOfViewer(DbClient& db, const std::string& id, const std::string& 
       .value_or(0);
 }
 
+int FindPatientOfViewer(DbClient& db, int internal_patient_id, const std::string& study_uid) {
+  return Value<int>(db, {"SELECT COALESCE((SELECT INTERNALPATIENTID FROM PATIENTMODULE"
+                         " WHERE INTERNALPATIENTID = ?),"
+                         " (SELECT INTERNALPATIENTID FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = ?))"
+                         " FROM RDB$DATABASE",
+                         internal_patient_id, study_uid})
+      .value_or(0);
+}
+
 TDateTime LatestPrior(DbClient& db, int patient, const std::string& study_uid,
                       const TDetailedUser& viewer) {
   if (!viewer.Group->VisibilitySpecifier->AccessAllPriorStudies) return 0;

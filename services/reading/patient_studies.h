@@ -18,6 +18,8 @@ namespace station {
 // one.
 int FindPatientOfViewer(DbClient& db, const std::string& id, const std::string& issuer,
                         const std::string& study_uid);
+// The same for a viewer that names the patient by key, who may have been merged with another one.
+int FindPatientOfViewer(DbClient& db, int internal_patient_id, const std::string& study_uid);
 
 // Members of some groups may see all priors: the patient's studies up to a day after the study at
 // hand or, without one, after the latest study. Returns that time, or 0 for other viewers.

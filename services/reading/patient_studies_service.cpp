@@ -54,22 +54,24 @@ class TPatientStudiesAndLinkedPatientStudiesService
                                              LinkedPatientStudies);
   }
 
-  bool GetPatientStudies(int InternalPatientID, const std::string&, int UserID, int GroupID,
-                         const TVisibilitySpecifier& GroupVisibilitySpecifier,
+  bool GetPatientStudies(int InternalPatientID, const std::string& StudyInstanceUID, int UserID,
+                         int GroupID, const TVisibilitySpecifier& GroupVisibilitySpecifier,
                          TZRPatientStudyInfoList& PatientStudies) override {
     const Ref<TDetailedUser> viewer = Viewer(UserID, GroupID, GroupVisibilitySpecifier);
-    PatientStudies = ReadPatientStudies(*this, {&InternalPatientID, 1}, *viewer,
-                                        LatestPrior(*this, InternalPatientID, "", *viewer), All);
+    const int patient = PatientOf(InternalPatientID, StudyInstanceUID);
+    PatientStudies = ReadPatientStudies(*this, {&patient, 1}, *viewer,
+                                        LatestPrior(*this, patient, "", *viewer), All);
     return true;
   }
 
-  bool GetLinkedPatientStudies(int InternalPatientID, const std::string&, int UserID, int GroupID,
+  bool GetLinkedPatientStudies(int InternalPatientID, const std::string& StudyInstanceUID,
+                               int UserID, int GroupID,
                                const TVisibilitySpecifier& GroupVisibilitySpecifier,
                                TZRPatientStudyInfoList& LinkedPatientStudies) override {
     const Ref<TDetailedUser> viewer = Viewer(UserID, GroupID, GroupVisibilitySpecifier);
-    LinkedPatientStudies =
-        ReadPatientStudies(*this, LinkedPatients(*this, InternalPatientID), *viewer,
-                           LatestPrior(*this, InternalPatientID, "", *viewer), All);
+    const int patient = PatientOf(InternalPatientID, StudyInstanceUID);
+    LinkedPatientStudies = ReadPatientStudies(*this, LinkedPatients(*this, patient), *viewer,
+                                              LatestPrior(*this, patient, "", *viewer), All);
     return true;
   }
 
@@ -113,6 +115,11 @@ class TPatientStudiesAndLinkedPatientStudiesService
  private:
   std::string OpenStudy(const std::string& study_uid) {
     return OpenStudyUIDIfVisible(*this, SessionUserID(), study_uid);
+  }
+
+  int PatientOf(int internal_patient_id, const std::string& study_uid) {
+    return FindPatientOfViewer(*this, internal_patient_id,
+                               PresentStudyUID(*this, study_uid).value_or(study_uid));
   }
 
   // The user who sees the lists. The caller's choice counts only for calls without a session.

@@ -107,6 +107,12 @@ TEST_F(PatientStudiesTest, ListsStayThoseOfTheOpenStudysPatientWhoseIDIsCorrecte
          {{"PATIENTID", "P1"}, {"ISSUEROFPATIENTID", "CITY"}, {"FAMILYNAME", "ROE"}});
   EXPECT_THAT(Seen(Uid(1)).own, ElementsAre(3, 2, 1)) << "somebody else has the ID now";
   EXPECT_THAT(Seen().own, IsEmpty());
+
+  TZRPatientStudyInfoList own, linked;
+  const int merged = 999;
+  CoPatientStudiesAndLinkedPatientStudiesService(LogIn("smith"))
+      .GetPatientStudiesAndLinkedStudiesEx(merged, Uid(1), 0, 0, {}, own, linked);
+  EXPECT_THAT(Numbers(own), ElementsAre(3, 2, 1));
 }
 
 TEST_F(PatientStudiesTest, DetailsTellThePatientAndThePeople) {
