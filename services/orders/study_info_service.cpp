@@ -164,10 +164,11 @@ class TRISStudyInfoService : public TZRSecureRemoteADODataModule, public IRISStu
     const std::string study = PresentStudyUID(*this, AStudyInstanceUID).value_or("");
     CheckSeesPatientsOf(*this, SessionUserID(), {study});
     const StudyEditor editor = Editor(UserName);
+    const std::string modality = TrimAndTruncate(AScheduledModality, 16);
     Execute(*this, {"UPDATE PATIENTSTUDY SET SCHEDULEDMODALITY = ?, LASTUPDATEUSER = ?,"
-                    " CHANGEDBYSESSION = ? WHERE STUDYINSTANCEUID = ?",
-                    TrimAndTruncate(AScheduledModality, 16), editor.user_name, editor.session_guid,
-                    study});
+                    " CHANGEDBYSESSION = ?"
+                    " WHERE STUDYINSTANCEUID = ? AND SCHEDULEDMODALITY IS DISTINCT FROM ?",
+                    modality, editor.user_name, editor.session_guid, study, modality});
   }
 
   void SetStatusPreviousToSigned(int, const std::string& AStudyInstanceUID) override {

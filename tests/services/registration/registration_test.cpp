@@ -147,6 +147,12 @@ TEST_F(RegistrationTest, AFormLeftOpenUndoesNothingThatHappenedMeanwhile) {
       {"nothing", [] {}, 0},
       {"the same desk has changed who pays",
        [&] { desk_.UpdateFinancialType(patient.PatientID, 1); }, 0},
+      {"another desk has said the same of who pays",
+       [&] {
+         CoPatientRegistrationInfoService(LogIn("CLERK"))
+             .UpdateFinancialType(patient.PatientID, patient.FinancialTypeID);
+       },
+       0},
       {"another desk has changed who pays",
        [&] {
          CoPatientRegistrationInfoService(LogIn("CLERK")).UpdateFinancialType(patient.PatientID, 1);
