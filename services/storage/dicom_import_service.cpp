@@ -16,6 +16,7 @@
 #include "host/services/secure_data_module.h"
 #include "services/base/return_error.h"
 #include "services/base/rows.h"
+#include "services/reading/study_players.h"
 #include "services/records/record_access.h"
 
 namespace station {
@@ -186,9 +187,9 @@ class TDICOMImportService : public TZRSecureRemoteADODataModule, public IDICOMIm
   // take it for a new ID of that patient.
   bool IsOfAnother(const std::string& study_uid, const std::string& patient_id,
                    const std::string& issuer) {
-    const auto owner = Value<int>(
-        *this,
-        {"SELECT INTERNALPATIENTID FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = ?", study_uid});
+    const auto owner =
+        Value<int>(*this, {"SELECT INTERNALPATIENTID FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = ?",
+                           PresentStudyUID(*this, study_uid).value_or(study_uid)});
     return owner && !HasComeAs(*Connection(), *owner, {Trim(patient_id), Trim(issuer)});
   }
 

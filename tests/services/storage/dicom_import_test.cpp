@@ -113,6 +113,13 @@ TEST_F(DicomImportTest, NobodyGetsTheFilesOfAnotherPatient) {
   EXPECT_EQ(Text("SELECT PATIENTID FROM PATIENTMODULE"), "P3");
   EXPECT_EQ(Number("SELECT COUNT(*) FROM SERIESOBJECTS"), 2);
   EXPECT_EQ(import("p1", kStudy), "") << "as a user may write it";
+
+  // The study of a viewer that was opened before it was merged.
+  Execute(
+      "INSERT INTO STUDYUIDHISTORY (INTERNALSTUDYID, STUDYINSTANCEUID)"
+      " SELECT INTERNALSTUDYID, '9.9' FROM PATIENTSTUDY");
+  EXPECT_EQ(import("P2", "9.9"), "This study belongs to another patient.");
+  EXPECT_EQ(import("P1", "9.9"), "");
 }
 
 TEST_F(DicomImportTest, WhatIsNoMediaFileLeavesNothing) {
