@@ -5,6 +5,7 @@
 #include "platform/fold_case.h"
 #include "services/base/rows.h"
 #include "services/base/visibility.h"
+#include "services/reading/study_players.h"
 
 namespace station {
 namespace {
@@ -33,8 +34,13 @@ void ShowStudy(DbClient& db, RecordsRequest& request) {
 }
 
 void ShowStudyNamedBy(std::string_view parameter, DbClient& db, RecordsRequest& request) {
-  const std::string user = TextOf(request.Params, "USERNAME");
-  if (!SeesStudysPatient(db, user, TextOf(request.Params, parameter))) request.Params.clear();
+  const std::string named = TextOf(request.Params, parameter);
+  const std::string study = PresentStudyUID(db, named).value_or(named);
+  if (!SeesStudysPatient(db, TextOf(request.Params, "USERNAME"), study)) {
+    request.Params.clear();
+  } else if (study != named) {  // the first of several parameters of one name counts
+    request.Params.insert(request.Params.begin(), {std::string(parameter), study});
+  }
 }
 
 bool SeesStudysPatient(DbClient& db, const std::string& user_name, const DbValue& study_uid) {

@@ -13,7 +13,7 @@ namespace station {
 
 // Before the records of patient PATIENTID with ISSUEROFPATIENTID are read.
 void ShowPatient(DbClient& db, RecordsRequest& request);
-// Before those of study STUDYINSTANCEUID.
+// Before those of study STUDYINSTANCEUID, or of the one that it has joined since.
 void ShowStudy(DbClient& db, RecordsRequest& request);
 // Before those of the study that `parameter` names.
 void ShowStudyNamedBy(std::string_view parameter, DbClient& db, RecordsRequest& request);

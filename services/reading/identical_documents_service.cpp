@@ -10,6 +10,7 @@
 #include "host/services/secure_data_module.h"
 #include "services/base/rows.h"
 #include "services/base/visibility.h"
+#include "services/reading/study_players.h"
 
 namespace station {
 namespace {
@@ -68,15 +69,16 @@ class TSRIdenticalDocumentsService : public TZRSecureRemoteADODataModule,
   // Whether the study has a report that is identical with this one, other than itself.
   bool HasIdenticalInStudy(const std::string& SOPInstanceUID,
                            const std::string& StudyInstanceUID) override {
-    return Value<int>(
-               *this, R"(
+    return Value<int>(*this, R"(
         SELECT FIRST 1 1
           FROM GETIDENTICALSOPUIDLIST(:UID) I
           JOIN SROBJECTS R ON R.SOPINSTANCEUID = I.IDENTICALSOPINSTANCEUID
           JOIN SERIESOBJECTS O ON O.SOPINSTANCEUID = R.SOPINSTANCEUID
           JOIN GENERALSERIES G ON G.SERIESINSTANCEUID = O.SERIESINSTANCEUID
          WHERE I.IDENTICALSOPINSTANCEUID <> :OWNUID AND G.STUDYINSTANCEUID = :STUDY)",
-               {{"UID", SOPInstanceUID}, {"OWNUID", SOPInstanceUID}, {"STUDY", StudyInstanceUID}})
+                      {{"UID", SOPInstanceUID},
+                       {"OWNUID", SOPInstanceUID},
+                       {"STUDY", PresentStudyUID(*this, StudyInstanceUID).value_or("")}})
         .has_value();
   }
 

@@ -350,6 +350,10 @@ TEST_F(ServiceTest, ViewersGetAllOfSeveralStudiesAtOnce) {
   };
   EXPECT_EQ(files("1"), 0);
   EXPECT_EQ(files("2"), 1);
+  // A study that was merged while it was open here.
+  Execute("INSERT INTO STUDYUIDHISTORY (INTERNALSTUDYID, STUDYINSTANCEUID) VALUES (2, '9.9')");
+  EXPECT_EQ(files("9.9"), 1);
+  EXPECT_EQ(ask(viewer, {"smith", "1", "9.9"}), ask(viewer, {"smith", "1", "2"}));
   // Whose priors come with those of a linked patient.
   for (const int link : {1, 2}) {
     for (const int patient : {1, 2}) {

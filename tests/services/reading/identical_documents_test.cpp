@@ -36,6 +36,10 @@ TEST_F(IdenticalDocumentsTest, FindsTheSameReportInAnotherStudy) {
   EXPECT_TRUE(service.HasIdenticalInStudy("1.9.2", "1.2.3.1"));
   EXPECT_FALSE(service.HasIdenticalInStudy("1.9.1", "1.2.3.1"))
       << "there is only the report itself";
+  Execute(
+      "INSERT INTO STUDYUIDHISTORY (INTERNALSTUDYID, STUDYINSTANCEUID)"
+      " SELECT INTERNALSTUDYID, '9.9' FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = '1.2.3.2'");
+  EXPECT_TRUE(service.HasIdenticalInStudy("1.9.1", "9.9")) << "merged while it was open";
 
   EXPECT_FALSE(service.IsIdentical("1.9.1", {"1.9.7", "1.9.2"}));
   EXPECT_TRUE(service.IsIdentical("1.9.1", {"1.9.7", "1.9.1"}));
