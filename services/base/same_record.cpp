@@ -29,6 +29,8 @@ bool IsSameMember(const Record& form, const Record& stored, const Member& member
       return are_equal(In<std::int32_t>(form, member));
     case ValueKind::Boolean:
       return are_equal(In<bool>(form, member));
+    case ValueKind::Currency:
+      return are_equal(In<Currency>(form, member));
     case ValueKind::Double:
       return are_equal(In<double>(form, member));
     case ValueKind::DateTime:

@@ -331,6 +331,9 @@ TEST_F(StudyFormTest, AFormLeavesAloneWhatItsUserHasNotChanged) {
     return Number("SELECT STUDYVERSION FROM PATIENTSTUDY WHERE INTERNALSTUDYID = " +
                   std::to_string(exam));
   };
+  Execute("UPDATE PATIENTSTUDY SET INSTITUTIONNAME = 'North'");
+  Insert("DEPARTMENTS", {{"INTERNALDEPTID", 4}, {"DEPTNAME", "CT"}, {"INTERNALFACILITYID", 1}});
+  Insert("ROOMS", {{"ROOM", "CT 1"}, {"INTERNALDEPTID", 4}});
   const int first = version(1);
   const int second = version(2);
   const int logged = Number("SELECT COUNT(*) FROM STUDYACCESS");
