@@ -70,7 +70,13 @@ Ref<TDetailedUser> GetDetailedUserWithUserID(DbClient& db, int user_id) {
 }
 
 Ref<TDetailedUser> GetDetailedUserWithUserName(DbClient& db, const std::string& user_name) {
-  return ReadUser(db, "U.USERNAME = :NAME", {{"NAME", Trim(user_name)}});
+  return ReadUser(db, "U.USERID = USER_CALLED(:NAME)", {{"NAME", Trim(user_name)}});
+}
+
+std::string PresentUserName(DbClient& db, const std::string& user_name) {
+  return Value<std::string>(
+             db, {"SELECT USERNAME FROM USERLIST WHERE USERID = USER_CALLED(?)", Trim(user_name)})
+      .value_or(user_name);
 }
 
 UserArray GetUsers(DbClient& db, BoundSql condition) {

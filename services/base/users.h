@@ -9,10 +9,14 @@ namespace station {
 
 // A user with group, role and accessible facilities, which decide about rights and visibility.
 // Absent if there is no such user. Throws EExceptionMsg for a user without a group or a role.
+// One who has got another name is still found by the former one, with which front ends go on.
 Ref<TDetailedUser> GetDetailedUserWithUserID(DbClient& db, int user_id);
 Ref<TDetailedUser> GetDetailedUserWithUserName(DbClient& db, const std::string& user_name);
 // The first user with exactly this name.
 Ref<TDetailedUser> GetDetailedUserWithName(DbClient& db, const TName& name);
+
+// The name that the user called so has today; the same where there is none.
+std::string PresentUserName(DbClient& db, const std::string& user_name);
 
 // All users that match a condition on USERLIST U, without signatures and facilities.
 UserArray GetUsers(DbClient& db, BoundSql condition);

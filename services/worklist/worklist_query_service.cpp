@@ -114,11 +114,10 @@ class TWorklistQueryService : public TZRSecureRemoteADODataModule, public IWorkl
                                  const TConfigSettingsInfoList& AConfigSettings) override {
     ChangeBesideOthers([&] {
       for (const TConfigSettingsInfo& setting : AConfigSettings) {
-        if (Trim(setting.UserName) != SessionUserName()) CheckMayActFor(kEverybody);
+        const std::string owner = PresentUserName(*this, setting.UserName);
+        if (owner != SessionUserName()) CheckMayActFor(kEverybody);
         Execute(*this, kSaveSettingSql,
-                {{"USERNAME", setting.UserName},
-                 {"ITEM", setting.Item},
-                 {"BLOBVALUE", setting.BlobValue}});
+                {{"USERNAME", owner}, {"ITEM", setting.Item}, {"BLOBVALUE", setting.BlobValue}});
       }
     });
   }
@@ -245,9 +244,9 @@ class TWorklistQueryService : public TZRSecureRemoteADODataModule, public IWorkl
 
   // Users have their own worklists, and read those of their role.
   WorklistOwner Owner(const WorklistOwnerType& type, const std::string& name, Use use) {
-    const auto id = Value<int>(
-        *this, {"SELECT %s FROM %s WHERE %s = ?", type.id, type.owners, type.name, name});
     const bool is_user = &type == &kUserWorklists;
+    const auto id = Value<int>(*this, {"SELECT %s FROM %s WHERE %s = ?", type.id, type.owners,
+                                       type.name, is_user ? PresentUserName(*this, name) : name});
     if (!id) {
       throw EInvalidWorklistUser((is_user ? "User '" : "Role '") + name + "' no longer exists.");
     }

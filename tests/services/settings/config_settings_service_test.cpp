@@ -131,6 +131,22 @@ TEST_F(ConfigSettingsServiceTest, OnlyAdministratorsChangeSettingsOfTheStation) 
   administrator.SaveUserConfig(items);
 }
 
+TEST_F(ConfigSettingsServiceTest, WhoGetsAnotherNameWhileLoggedInKeepsItsSettings) {
+  AddUser("smith");
+  CoConfigSettingsService smith(LogIn("smith"));
+  for (const std::string value : {"red", "green"}) {
+    TConfigSettingsInfoList items;
+    items.Add(Item("Color", value));
+    items.Add(DisplayItem(1920, 1080, 1, value));
+    smith.SaveUserConfig(items);
+    Execute("UPDATE USERLIST SET USERNAME = 'smyth' WHERE USERNAME = 'smith'");
+    EXPECT_EQ(smith.GetConfigStringValue("smith", "Color", ""), value);
+    const TConfigSettingsInfoList found = smith.GetUserConfig(items);
+    ASSERT_EQ(found.size(), 2);
+    EXPECT_EQ(found[0].StrValue + found[1].StrValue, value + value);
+  }
+}
+
 // In opposite orders, so that each is in the other's way.
 TEST_F(ConfigSettingsServiceTest, TwoWindowsMaySaveTheSameItems) {
   constexpr int kItems = 50;

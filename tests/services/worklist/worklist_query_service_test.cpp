@@ -480,6 +480,32 @@ TEST_F(WorklistQueryTest, OpensWhatWasChosenLast) {
   EXPECT_EQ(opened(""), "*Arrived");
 }
 
+// A front end goes on with the name by which its user has logged in.
+TEST_F(WorklistQueryTest, WhoGetsAnotherNameWhileLoggedInGoesOnWorking) {
+  AddUserWorklist(AddUser("smith"), "Mine");
+  const ServiceConnection smith = LogIn("smith");
+  const ServiceConnection admin = LogIn(TestDatabase::kAdministrator);
+  Execute("UPDATE USERLIST SET USERNAME = 'smyth' WHERE USERNAME = 'smith'");
+
+  const TWorklistReaderResponse opened = Open(smith, "Mine", "smith");
+  EXPECT_EQ(opened.CurrentWorklist, "Mine");
+  EXPECT_EQ(Studies(opened), (Found{1, 2, 3}));
+  TStudySearchRequest search = Request();
+  search.RequestingUserName = "smith";
+  EXPECT_EQ(Search(search, smith).size(), 3);
+  TWorklistDefRequest worklists;
+  worklists.OwnerName = "smith";
+  EXPECT_NO_THROW(CoWorklistQueryService(smith).GetWorklistDefForUser(worklists));
+  TConfigSettingsInfoList looks;
+  looks.Add().UserName = "smith";
+  looks[0].Item = "GeneralSearch";
+  CoWorklistQueryService(smith).SaveConfigSettingsForUser("smith", looks);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM CONFIG WHERE USERNAME = 'smyth'"), 1);
+
+  CoUserInfoService(admin).KickOffUser("smith");
+  EXPECT_THROW(Open(smith, "Mine", "smith"), EZRSessionNotFound);
+}
+
 TEST_F(WorklistQueryTest, PagesFollowEachOther) {
   const ServiceConnection front_end = LogIn("admin");
   TWorklistReaderRequest request;
