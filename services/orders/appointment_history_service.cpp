@@ -11,6 +11,7 @@
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
 #include "services/base/rows.h"
+#include "services/reading/study_players.h"
 #include "services/records/record_access.h"
 
 namespace station {
@@ -37,7 +38,7 @@ class TLogStudyAppointmentHistoryService : public TZRSecureRemoteADODataModule,
     OpenQuery study(*this, by_uid
                                ? Statement{"SELECT INTERNALSTUDYID, STATUSORDER FROM PATIENTSTUDY"
                                            " WHERE STUDYINSTANCEUID = ?",
-                                           entry.StudyUID}
+                                           PresentStudyUID(*this, entry.StudyUID).value_or("")}
                                : Statement{"SELECT INTERNALSTUDYID, STATUSORDER FROM PATIENTSTUDY"
                                            " WHERE INTERNALSTUDYID = ?",
                                            entry.InternalStudyID});
