@@ -161,9 +161,16 @@ TEST_F(RoomTest, StudiesThatAreNeededStay) {
   }
   AddStoredStudy(15, 303);  // a prior that nobody has taken yet
   Insert("STUDYMATCHJOBS", {{"STUDYUID", Uid(15)}, {"REFSTUDYUID", Uid(6)}, {"STATUS", 1}});
+  Insert("SERVICELIST", {{"SERVICEID", 8}, {"SERVICENAME", "No longer a replica"}});
+  for (const int study : {16, 17}) {
+    AddStoredStudy(study, 302);
+    Insert("REPLICATIONOBJECTQUEUE", {{"SERVICEID", study == 16 ? 7 : 8},
+                                      {"STUDYINSTANCEUID", Uid(study)},
+                                      {"SOPINSTANCEUID", "1.4." + std::to_string(study)}});
+  }
 
   MakeAllRoom();
-  EXPECT_THAT(Studies(), ElementsAre(1, 2, 3, 4, 5, 6, 7, 9, 10, 11, 12, 13, 14, 15));
+  EXPECT_THAT(Studies(), ElementsAre(1, 2, 3, 4, 5, 6, 7, 9, 10, 11, 12, 13, 14, 15, 16));
   for (int study = 1; study <= 6; ++study) EXPECT_TRUE(std::filesystem::exists(File(study)));
   EXPECT_FALSE(std::filesystem::exists(File(8)));
 
@@ -174,7 +181,7 @@ TEST_F(RoomTest, StudiesThatAreNeededStay) {
       "UPDATE OR INSERT INTO CONFIG (USERNAME, ITEM, INTVALUE)"
       " VALUES ('SYSTEM', 'Prevent Delete Status', 999)");
   MakeAllRoom();
-  EXPECT_THAT(Studies(), ElementsAre(2, 3, 5, 6, 7, 9, 10, 11, 12, 13, 15));
+  EXPECT_THAT(Studies(), ElementsAre(2, 3, 5, 6, 7, 9, 10, 11, 12, 13, 15, 16));
 }
 
 // Not by the settings, which would keep the study, and once.
