@@ -369,7 +369,8 @@ bool ReplaceStudyPeople(DbClient& db, const StudyPeople& people, int study) {
 
 void AssignPlayersToStudy(DbClient& db, const StudyPeople& people, const std::string& study_uid,
                           const StudyEditor& editor) {
-  const int study = GetInternalStudyIDForStudyUID(db, study_uid);
+  const int study =
+      GetInternalStudyIDForStudyUID(db, PresentStudyUID(db, study_uid).value_or(study_uid));
   const IntArray group = LockStudies(db, WithGroupedStudies(db, {study}));
   if (std::ranges::count(group, study) == 0) return;
   ReplaceStudyPeople(db, people, study);

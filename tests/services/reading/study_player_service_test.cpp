@@ -127,6 +127,9 @@ TEST_F(StudyPlayerServiceTest, WhoeverHasAStudyOpenThatWasMergedChangesThePresen
   players_.AssignStudiesToPlayer(Reader("Berg"), {Uid(2), Uid(3)}, "", "");
   EXPECT_THAT(ListOf("ben"), ElementsAre(3));
   EXPECT_EQ(players_.GetStudyPlayersForStudyWithUID(Uid(2)).size(), 1);
+  players_.AssignPlayersToStudy(Reader("Berg"), Reader("Roe"), {}, {}, {}, {}, Uid(2), nullptr, "",
+                                "");
+  EXPECT_EQ(players_.GetStudyPlayersForStudyWithUID(Uid(3)).size(), 2);
   CoRISStudyInfoService forms(LogIn("admin"));
   EXPECT_EQ(forms.GetStudyReadingPhysicianStatusInfo(Uid(2)).ReadingPhysicianName, "Berg");
   EXPECT_EQ(forms.GetMergedStudyInfo(1, "A2", Uid(2)).StudyInstanceUID, Uid(3));
