@@ -43,6 +43,12 @@ constexpr const char* kEarlierStatusSql = R"(
     FROM PATIENTSTUDY S JOIN READ_TOGETHER(S.INTERNALSTUDYID) M ON 1 = 1
    WHERE S.STUDYINSTANCEUID = ?)";
 
+constexpr const char* kSignedAmendmentSql = R"(
+  SELECT 1 FROM RDB$DATABASE
+   WHERE HAS_SIGNED_VERSION(CAST(:UID AS VARCHAR(64)))
+      OR EXISTS(SELECT 1 FROM SROBJECTS WHERE SOPINSTANCEUID = :UID AND VERIFIED = 'Y')
+      OR EXISTS(SELECT 1 FROM PDFOBJECTS WHERE SOPINSTANCEUID = :UID AND TITLE = 'FINAL'))";
+
 class TAmendmentRequestService : public TZRSecureRemoteADODataModule,
                                  public IAmendmentRequestService {
  public:
@@ -111,7 +117,7 @@ class TAmendmentRequestService : public TZRSecureRemoteADODataModule,
       if (has_open(kNew)) {
         new_status = UpdateStudyStatus ? to_be_amended : 0;
       } else if (has_open()) {
-        if (!has_open(kAmended)) {
+        if (!has_open(kAmended) || IsSigned(requests)) {
           new_status = Value<int>(*this, {kEarlierStatusSql, to_be_amended, study_uid})
                            .value_or(Configuration().System().SignedStatusValue.GetValue());
         }
@@ -151,6 +157,14 @@ class TAmendmentRequestService : public TZRSecureRemoteADODataModule,
   }
 
  private:
+  // While it waited for this, signing its amendment has left the study to be amended.
+  bool IsSigned(const TAmendmentRequestInfoList& requests) {
+    return std::ranges::all_of(requests, [&](const TAmendmentRequestInfo& request) {
+      return request.StudyAmendmentCompleted || request.Status != kAmended ||
+             Value<int>(*this, kSignedAmendmentSql, {{"UID", request.TargetSOPInstanceUID}});
+    });
+  }
+
   TAmendmentRequestInfoList Read(const Sql& rest) {
     return Sorted(ReadAll(*this, kRequests, rest), &TAmendmentRequestInfo::RequestId);
   }

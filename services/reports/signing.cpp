@@ -178,6 +178,7 @@ void CountAsRead(DbClient& db, int study, bool is_signed) {
         Execute(db, {"UPDATE PATIENTSTUDY SET STATUSORDER = ? WHERE INTERNALSTUDYID IN %s"
                      " AND STATUSORDER < ?",
                      status, InList(studies), status});
+        WaitIfToBeAmended(db, study);
       });
     });
   };

@@ -47,7 +47,8 @@ std::string SignReport(DbClient& db, const std::string& report_uid, const std::s
 // Whether the examination is over, and there is no signed report of it, nor of another one that is
 // read together with it.
 bool IsReportAwaited(DbClient& db, int study);
-// Has the study and those that are read together with it count as read, or also as signed.
+// Has the study and those that are read together with it count as read, or also as signed if none
+// of their reports is to be amended.
 void CountAsRead(DbClient& db, int study, bool is_signed);
 
 // Has a signed study wait for what colleagues want to have amended in a report that it got from

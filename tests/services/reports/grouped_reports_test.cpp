@@ -111,6 +111,38 @@ TEST_F(GroupedReportsTest, ADraftIsDoneOnceItsCopyIsSigned) {
   EXPECT_EQ(Reports("VERIFIED = 'Y'"), 1) << "the signed one is no copy of the draft";
 }
 
+TEST_F(GroupedReportsTest, AnExamWaitsForItsAmendmentWhileAnotherReportIsSigned) {
+  Store(*WriteReport(kDraft, "No findings"));
+  Sign(kStudy, kDraft);
+  const auto signed_version_of = [](const std::string& draft) {
+    return ReadRows(*BorrowConnection(*GetADODBPool()),
+                    "SELECT REFSOPINSTANCEUID FROM SRPREDECESSORDOCUMENTS"
+                    " WHERE PREDSOPINSTANCEUID = '" +
+                        draft + "'");
+  };
+  TAmendmentRequestInfoList requests, saved;
+  TAmendmentRequestInfo& request = requests.Add();
+  request.RequestId = -1;
+  request.Status = 10;
+  request.SourceSOPInstanceUID = signed_version_of(kDraft);
+  CoAmendmentRequestService service(admin_);
+  service.PostAmendmentRequestList(kStudy, "", "", requests, true, saved);
+  const std::string other = "1.2.3.1.8.2";
+  Store(*WriteReport(other, "A fracture"));
+  Sign(kStudy, other);
+  const auto status = [] {
+    return Number("SELECT STATUSORDER FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = '1.2.3.1'");
+  };
+  EXPECT_EQ(status(), 170);
+
+  // It turns out to be the amendment.
+  requests = saved;
+  requests[0].Status = 30;
+  requests[0].TargetSOPInstanceUID = signed_version_of(other);
+  service.PostAmendmentRequestList(kStudy, "", "", requests, true, saved);
+  EXPECT_EQ(status(), 200);
+}
+
 // A colleague has opened it from the other exam, and asked for an amendment there.
 TEST_F(GroupedReportsTest, WhatIsToBeAmendedStaysWithItsReportWhenTheGroupIsDissolved) {
   Store(*WriteReport(kDraft, "No findings"));
