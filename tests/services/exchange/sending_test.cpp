@@ -220,11 +220,13 @@ TEST_F(SendingTest, AMachineIsToldOfAStudyOnce) {
   const auto send = [&] {
     CoStudyTransmitService(admin_).SendStudy(2, "PC", Uid(1), "", 5, false, false, 0);
   };
-  send();
   RemoteProviders lists(admin_, "PushProviderService");
   const RecordsRequest request{.ProviderName = "PushQueueProvider",
                                .Params = {{"CLIENTMACHINENAME", "PC"}}};
-  for (const int left : {1, 0}) {
+  for (const int left : {1, 0, 0}) {
+    if (Number("SELECT COUNT(*) FROM PUSHQUEUE") == 0) {  // of two images
+      CoStudyTransmitService(admin_).SendSeries(2, "PC", "1.1", "", 5);
+    }
     RowSet waiting = lists.DirectGetDataSetsRecords({request}).front().Records;
     ASSERT_EQ(waiting.rows.size(), 1);
     if (left > 0) send();  // since more images have come
