@@ -350,7 +350,7 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
     const DbValue facility =
         OrNull(AReadingFacilityID > 0 ? AReadingFacilityID : OnlyFacilityOf(player));
     ChangeBesideOthers([&] {
-      const IntArray studies = Studies(AStudyUIDList);
+      const IntArray studies = Studies(type, AStudyUIDList);
       bool replaces_all = true;
       for (const int study : studies) replaces_all &= CheckMayReplace(type, {study});
       if (!replaces_all) UserToAssign(player, AStudyUIDList);

@@ -438,10 +438,14 @@ TEST_F(StudyPlayerServiceTest, APlayerIsRestoredWithTimeAndFacility) {
   EXPECT_EQ(Number("SELECT COUNT(INTERNALFACILITYID) FROM STUDYPLAYERLIST"), 0) << "Adler's";
   players_.RestoreStudyPlayer(sptPerformingPhysician, {Uid(2)}, "Adler", "", 45000.5, "", 0);
   EXPECT_EQ(Number("SELECT SUM(INTERNALFACILITYID) FROM STUDYPLAYERLIST"), 7);
+  for (const int study : {1, 3}) {
+    Insert("STUDYGROUP", {{"INTERNALSTUDYID", study}, {"PRIMARYINTERNALSTUDYID", 1}});
+  }
+  players_.AssignStudiesToPlayer(Reader("Berg"), {Uid(1)}, "", "");
   players_.RestoreStudyPlayer(sptReadingPhysician, {Uid(1)}, "Adler", "", 45000.5, "", 0);
   EXPECT_THROW(players_.AssignStudiesToPlayer(Reader("SYSTEM"), {Uid(1)}, "", ""),
                EStudyPlayerService);
-  EXPECT_THAT(ListOf("anna"), ElementsAre(1));
+  EXPECT_THAT(ListOf("anna"), ElementsAre(1, 3)) << "grouped studies share their reader";
 }
 
 }  // namespace
