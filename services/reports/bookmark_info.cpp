@@ -13,6 +13,8 @@
 #include "foundation/utc_offset.h"
 #include "services/base/rows.h"
 #include "services/base/users.h"
+#include "services/reading/study_players.h"
+#include "services/records/record_save.h"
 #include "services/reports/number_masks.h"
 #include "services/reports/report_header.h"
 
@@ -391,9 +393,8 @@ TReportBookmarkInfo MakeBookmarkInfo(DbClient& db, const std::string& study_uid,
   BookmarkWriter writer(db, header, info);
   writer.WritePatient(phrases);
   writer.WriteStudy(study_uid);
-  const auto offset =
-      Value<int>(db, {"SELECT UTCOFFSET FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = ?", study_uid});
-  writer.WriteTimes(offset.value_or(0), ask.UTCOffset);
+  const int study = GetInternalStudyIDForStudyUID(db, study_uid);
+  writer.WriteTimes(StudyUTCOffsetAt(db, study, Now()), ask.UTCOffset);
   writer.WriteFacilities();
   writer.WritePeople();
   writer.WriteInsurance(ask.CurrencySymbol);

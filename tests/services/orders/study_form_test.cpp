@@ -3,6 +3,7 @@
 #include <functional>
 
 #include "contract/patient_study_series_record_service.h"
+#include "contract/report_info_service.h"
 #include "contract/ris_study_info_service.h"
 #include "foundation/dates.h"
 #include "foundation/utc_offset.h"
@@ -13,6 +14,7 @@
 namespace station {
 namespace {
 
+using testing::AnyOf;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
@@ -521,6 +523,29 @@ TEST_F(StationInViennaTest, AnExamGoesByTheClockOfTheDayForWhichItIsPlanned) {
   made.StudyDateTime = winter;
   ASSERT_EQ(Post(forms_, made).ErrorMessage, "");
   EXPECT_EQ(made.UTCOffset, GetLocalUTCOffset(summer));
+}
+
+TEST_F(StationInViennaTest, LettersForAnOrderTellTheTimeByTheStationsClock) {
+  CoReportInfoService letters(admin_);
+  const auto order = [&](TReportInfo& header) {
+    Study form;
+    form.InternalStudyID = -1;
+    form.InternalPatientID = 7;
+    form.StatusOrder = 20;
+    EXPECT_EQ(Post(forms_, form).ErrorMessage, "");
+    EXPECT_EQ(forms_.GetStudyReadingPhysicianStatusInfo(form.StudyInstanceUID).StudyUTCOffset,
+              GetLocalUTCOffset());
+    letters.GetHeaderInfo(form.StudyInstanceUID, header);
+    TReportBookmarkInfo letter;
+    letters.GetBookmarkInfo(form.StudyInstanceUID, {}, letter);
+    return letter;
+  };
+  TReportInfo header;
+  const TReportBookmarkInfo before = order(header), after = order(header);
+  EXPECT_NEAR(header.ReceiveDateTime, Now(), 0.01);
+  const auto hour = [](const std::string& time) { return time.substr(0, 14); };
+  EXPECT_THAT(hour(before.CurrentDateTime),
+              AnyOf(hour(before.ReceivedDateTime), hour(after.ReceivedDateTime)));
 }
 
 }  // namespace
