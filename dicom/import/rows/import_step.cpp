@@ -103,7 +103,7 @@ void ImportStep::ExchangeTime(DbRow& row, const char* column, std::optional<int>
   const TDateTime stored = row.AsDateTime(column);
   // Many objects tell the day only, which is stored as its midnight. That is no other time.
   const TDateTime day = DayNumber(stored);
-  if (own && DayNumber(*own) == day && !arrival_.options.process_all) {
+  if (own && precedence.row_may_change && DayNumber(*own) == day && !arrival_.options.process_all) {
     const bool is_gap = !IsNewer(stored, day) && row.AsString("ISCORRECTED") != "Y";
     precedence.object_wins = IsNewer(*own, day) && (precedence.object_wins || is_gap);
   }

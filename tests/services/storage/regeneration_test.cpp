@@ -103,6 +103,7 @@ TEST_F(RegenerationTest, AllRowsComeBackWithTheirKeysAndNothingIsSentAgain) {
     document->SeriesAttribute.SeriesInstanceUID = uid.substr(0, uid.rfind('.'));
     objects.push_back(document);
   }
+  objects[0]->SeriesObjectAttribute.InstanceCreationTime = "";  // it tells the day only
   for (const auto& object : objects) {
     // One without a character set gets that of the file.
     object->SeriesObjectAttribute.SpecificCharacterSet = "ISO_IR 192";
