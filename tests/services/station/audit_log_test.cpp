@@ -129,6 +129,8 @@ TEST_F(AuditLogTest, NobodyAnswersForTheFormerUserOfAName) {
   const int smith = AddUser("smith");
   LogStudy(1, "smith", "by the first");
   LogPatient("1", "smith", "of the first");
+  Insert("PRINTQUEUE", {{"PRINTJOBID", 1}, {"USERNAME", "smith"}});
+  Execute("EXECUTE PROCEDURE UPDATE_PRINTLOG(1, 1)");
   Execute("UPDATE USERLIST SET USERNAME = 'jones' WHERE USERID = " + std::to_string(smith));
   Execute("UPDATE PATIENTMODULE SET PATIENTID = '9' WHERE PATIENTID = '1'");
   Execute("UPDATE GROUPLIST SET GROUPNAME = 'jones' WHERE GROUPNAME = 'smith'");
@@ -145,6 +147,10 @@ TEST_F(AuditLogTest, NobodyAnswersForTheFormerUserOfAName) {
   const TZRStudyLogInfoList all = StudyLog(FrontEnd());
   EXPECT_EQ(all[1].UserName, "smith (smith)");
   EXPECT_EQ(all[2].UserName, " (smith)");
+  EXPECT_EQ(CoAuditLogService(FrontEnd())
+                .GetPrintLogList(0, 0, 0, "", "", true, 0, 9, true, {})[0]
+                .UserName,
+            " (smith)");
   EXPECT_THAT(
       What(CoAuditLogService(FrontEnd()).GetPatientAuditTrail(0, 0, "1", "CITY", true, 0, 9)),
       ElementsAre("of the first"));
