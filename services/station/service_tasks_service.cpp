@@ -1,5 +1,8 @@
 // The schedule of the station's maintenance, and the upkeep of the tables that are written most.
 
+#include <algorithm>
+#include <utility>
+
 #include "contract/service_tasks_service.h"
 #include "foundation/dates.h"
 #include "foundation/log.h"
@@ -35,9 +38,15 @@ class TServiceTasksService : public TZRSecureRemoteADODataModule, public IServic
         });
   }
 
+  // Two who save at once, in whatever order their forms show the tasks, would otherwise wait for
+  // each other.
   TDBPostResultInfo PostServiceTasks(const TServiceTaskInfoList& ServiceTaskList) override {
+    TServiceTaskInfoList tasks = ServiceTaskList;
+    std::ranges::stable_sort(tasks.Elements(), {}, [](const RecordPointer& task) {
+      return static_cast<const TServiceTaskInfo&>(*task.Get()).Name;
+    });
     return WriteScope([&](TDBPostResultInfo&) {
-      for (const TServiceTaskInfo& task : ServiceTaskList) {
+      for (const TServiceTaskInfo& task : std::as_const(tasks)) {
         Execute(*this, {"UPDATE SERVICETASKS SET STARTTIME = ?, FREQ = ? WHERE TASKNAME = ?",
                         task.StartTime, task.Frequency, task.Name});
       }

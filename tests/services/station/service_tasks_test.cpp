@@ -1,11 +1,13 @@
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <cstdlib>
 
 #include "contract/service_tasks_service.h"
 #include "foundation/dates.h"
 #include "services/station/scheduled_work.h"
 #include "tests/services/service_test.h"
+#include "tests/support/at_once.h"
 #include "tests/support/time_zone.h"
 
 namespace station {
@@ -70,6 +72,20 @@ TEST_F(MidnightTest, WhatStartsBeforeItMayStartBehindIt) {
       " LASTRUN = DATEADD(-1 DAY TO CAST('NOW' AS TIMESTAMP))");
   EXPECT_TRUE(IsDue());
   EXPECT_FALSE(IsDue());
+}
+
+// In opposite orders, as two forms may list them.
+TEST_F(ServiceTasksTest, SeveralMaySaveTheScheduleAtOnce) {
+  const TServiceTaskInfoList tasks = CoServiceTasksService(FrontEnd()).GetServiceTasks();
+  TServiceTaskInfoList reversed = tasks;
+  std::ranges::reverse(reversed.Elements());
+  for (int round = 0; round < 5; ++round) {
+    AtOnce(4, [&](int i) {
+      EXPECT_EQ(
+          CoServiceTasksService(FrontEnd()).PostServiceTasks(i % 2 ? tasks : reversed).ErrorMessage,
+          "");
+    });
+  }
 }
 
 TEST_F(ServiceTasksTest, TasksTellHowTheyWent) {
