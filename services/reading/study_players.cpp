@@ -373,8 +373,7 @@ void AssignPlayersToStudy(DbClient& db, const StudyPeople& people, const std::st
       GetInternalStudyIDForStudyUID(db, PresentStudyUID(db, study_uid).value_or(study_uid));
   const IntArray group = LockStudies(db, WithGroupedStudies(db, {study}));
   if (std::ranges::count(group, study) == 0) return;
-  ReplaceStudyPeople(db, people, study);
-  SetStudyTimeStampToNow(db, group, editor);
+  if (ReplaceStudyPeople(db, people, study)) SetStudyTimeStampToNow(db, group, editor);
 }
 
 void SetStudyTimeStampToNow(DbClient& db, const IntArray& studies, const StudyEditor& editor) {

@@ -327,6 +327,10 @@ TEST_F(FacilityTest, RoomsLeaveADepartmentThatGoes) {
                                  saved_rooms, refused_rooms, room_keys)
         .Status;
   };
+  Execute(
+      "INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, INTERNALDEPARTMENTID)"
+      " VALUES ('1.2', :DEPARTMENT)",
+      {{"DEPARTMENT", former}});
   department.DepartmentName = "RADIOLOGY";
   EXPECT_EQ(post(), TDBResultStatus::dbrsKeyViolation) << "it still has the name";
   EXPECT_EQ(Number("SELECT COUNT(*) FROM ROOMS"), 2);
@@ -336,6 +340,9 @@ TEST_F(FacilityTest, RoomsLeaveADepartmentThatGoes) {
   EXPECT_THAT(places.GetAllRooms(saved[0].InternalDepartmentID), SizeIs(1));
   EXPECT_EQ(Number("SELECT COUNT(*) FROM ROOMS"), 1) << "the other one goes";
   EXPECT_EQ(Number("SELECT COUNT(*) FROM RESOURCES"), 1);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY"
+                   " WHERE DEPARTMENTNAME = 'RADIOLOGY' AND INTERNALDEPARTMENTID IS NULL"),
+            1);
 }
 
 TEST_F(FacilityTest, CodesInUseKeepTheirNamesAndAliasesJoin) {
