@@ -7,6 +7,8 @@
 
 #include "database/connection/post_result.h"
 #include "dicom/import/import_manager.h"
+#include "foundation/config/config_main.h"
+#include "foundation/config/system_settings.h"
 #include "platform/rpc/exceptions.h"
 #include "services/base/report_conditions.h"
 #include "services/base/updated_message.h"
@@ -66,16 +68,19 @@ void ChangeStudies(DbClient& db, const IntArray& studies, const ColumnValue& cha
 void ShareWithGroup(DbClient& db, int study, const StudyEditor& editor, bool has_joined) {
   const IntArray group = WithGroupedStudies(db, {study});
   if (group.size() < 2) return;
-  const auto share = [&](SqlName function, SqlName column) {
-    if (const auto value =
-            Value<int>(db, {"SELECT %s(%s) FROM PATIENTSTUDY WHERE INTERNALSTUDYID IN %s", function,
-                            column, InList(group)})) {
+  const auto share = [&](SqlName column, const Sql& of_all) {
+    if (const auto value = Value<int>(
+            db,
+            {"SELECT %s FROM PATIENTSTUDY WHERE INTERNALSTUDYID IN %s", of_all, InList(group)})) {
       ChangeStudies(db, {study}, {column, *value}, editor);
     }
   };
-  share("MAX", "STATUSORDER");
+  // While images arrive for one of them, the others wait as they are: nobody would tell them of the
+  // end if they had left the group by then.
+  const int arrives = Configuration().System().TransmitionInProgressStatusValue.GetValue();
+  share("STATUSORDER", {"NULLIF(MAX(STATUSORDER), ?)", arrives});
   WaitIfToBeAmended(db, study);
-  share("MIN", "PRIORITY");
+  share("PRIORITY", {"MIN(PRIORITY)"});
   const int first =
       Value<int>(db,
                  {"SELECT PRIMARYINTERNALSTUDYID FROM STUDYGROUP WHERE INTERNALSTUDYID = ?", study})

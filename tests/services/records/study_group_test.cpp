@@ -321,6 +321,14 @@ TEST_F(StudyGroupTest, ExamsAreFoundByTheirNumberAndPatientAsOthersNameThem) {
   EXPECT_THAT(group, SizeIs(2));
 }
 
+// Its end would never be told to an exam that has left the group by then.
+TEST_F(StudyGroupTest, TheTransmissionOfOneExamIsNotThatOfTheOthers) {
+  AddStudy(5, 7, 20, 10);
+  groups_.GroupStudies("P7", "CITY", {"A3", "A5"}, "");
+  EXPECT_EQ(Number("SELECT STATUSORDER FROM PATIENTSTUDY WHERE INTERNALSTUDYID = 5"), 20);
+  EXPECT_EQ(Number("SELECT PRIORITY FROM PATIENTSTUDY WHERE INTERNALSTUDYID = 3"), 10);
+}
+
 TEST_F(StudyGroupTest, ADictationIsHeardWhenAnotherSystemGroupsItsExam) {
   Insert("GENERALSERIES",
          {{"SERIESINSTANCEUID", "2.1"}, {"STUDYINSTANCEUID", "1.2"}, {"MODALITY", "AU"}});
