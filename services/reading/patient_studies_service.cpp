@@ -106,8 +106,7 @@ class TPatientStudiesAndLinkedPatientStudiesService
                        TStudySummaryInfo& StudySummary) override {
     const Ref<TStudySummaryInfo> summary = Row<TStudySummaryInfo>(
         *this, kSummarySql,
-        {{"UID", StudyUIDIfVisible(*this, SessionUserID(), StudyInstanceUID)},
-         {"OWNOFFSET", GetLocalUTCOffset()}});
+        {{"UID", OpenStudy(StudyInstanceUID)}, {"OWNOFFSET", GetLocalUTCOffset()}});
     if (summary) StudySummary = *summary;
     return summary.IsPresent();
   }

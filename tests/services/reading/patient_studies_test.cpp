@@ -264,6 +264,8 @@ TEST_F(StudyMapsTest, SummariesNameTheStudy) {
   EXPECT_TRUE(service.GetStudySummary(Uid(1), summary));
   EXPECT_EQ(summary.UTCOffset, GetLocalUTCOffset());
   EXPECT_FALSE(service.GetStudySummary("1.2.999", summary));
+  Insert("STUDYUIDHISTORY", {{"INTERNALSTUDYID", 4}, {"STUDYINSTANCEUID", "1.2.999"}});
+  EXPECT_TRUE(service.GetStudySummary("1.2.999", summary)) << "which has joined another one since";
 }
 
 TEST_F(PatientStudiesTest, OpenedStudiesAreRecent) {

@@ -75,7 +75,10 @@ TEST_F(StudyGroupTest, HasOneStatusPriorityAndReader) {
   EXPECT_EQ(Number("SELECT MIN(STATUSORDER) FROM PATIENTSTUDY WHERE INTERNALSTUDYID < 3"), 170);
   groups_.SetStudyListStatusOrder({"1.1"}, 120, "", "", true);
   EXPECT_EQ(Number("SELECT MAX(STATUSORDER) FROM PATIENTSTUDY WHERE INTERNALSTUDYID < 3"), 120);
-  groups_.DeleteStudyGroup("1.1");
+  // A viewer knows an exam by the UID that it had before it joined this one.
+  Insert("STUDYUIDHISTORY", {{"INTERNALSTUDYID", 1}, {"STUDYINSTANCEUID", "9.9"}});
+  EXPECT_TRUE(groups_.GetStudyGroupRecords("9.9", studies));
+  groups_.DeleteStudyGroup("9.9");
   EXPECT_FALSE(groups_.GetStudyGroupRecords("1.2", studies));
 
   studies = groups_.GetPatientStudyGroupCandidateRecords(7);
