@@ -634,6 +634,19 @@ TEST_F(ObjectStorageTest, CorrectionsRemovePeopleButNoReaders) {
   EXPECT_GT(Number("SELECT STUDYVERSION FROM PATIENTSTUDY"), version) << "open forms name GREY";
 }
 
+TEST_F(ObjectStorageTest, OtherStationsHearNothingOfADepartmentThatGoes) {
+  AddReplica("OTHER");
+  Store(*ct_.Make());
+  Execute("INSERT INTO DEPARTMENTS (INTERNALDEPTID, DEPTNAME) VALUES (7, 'RADIOLOGY')");
+  for (const char* change :
+       {"UPDATE PATIENTSTUDY SET INTERNALDEPARTMENTID = 7", "DELETE FROM DEPARTMENTS"}) {
+    Execute("DELETE FROM REPLICATIONOBJECTQUEUE");
+    Execute(change);
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM REPLICATIONOBJECTQUEUE"), change[0] == 'U') << change;
+  }
+  EXPECT_EQ(Stored("SELECT DEPARTMENTNAME FROM PATIENTSTUDY"), "RADIOLOGY");
+}
+
 TEST_F(ObjectStorageTest, OtherStationsHearOfACorrectedVisit) {
   AddReplica("OTHER");
   const auto image = ct_.Make();
