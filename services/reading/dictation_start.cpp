@@ -148,6 +148,7 @@ TDictStudyInfo ReadDictationStart(DbClient& db, const DictatingUser& user, int i
   if (!sop_instance_uid.empty()) {
     internal_study_id = Value<int>(db, {kStudyOfObjectSql, sop_instance_uid}).value_or(-1);
   }
+  internal_study_id = PresentStudyKey(db, internal_study_id);
   const auto study_uid = Value<std::string>(
       db,
       {"SELECT STUDYINSTANCEUID FROM PATIENTSTUDY WHERE INTERNALSTUDYID = ?", internal_study_id});

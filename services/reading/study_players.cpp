@@ -198,6 +198,13 @@ std::optional<std::string> PresentStudyUID(DbClient& db, const std::string& stud
                                  study_uid});
 }
 
+int PresentStudyKey(DbClient& db, int internal_study_id) {
+  return Value<int>(db, {"SELECT MAX(INTERNALSTUDYID) FROM STUDYUIDHISTORY WHERE FORMERKEY = ?"
+                         " AND NOT EXISTS(SELECT 1 FROM PATIENTSTUDY WHERE INTERNALSTUDYID = ?)",
+                         internal_study_id, internal_study_id})
+      .value_or(internal_study_id);
+}
+
 StringArray PresentStudyUIDs(DbClient& db, const StringArray& study_uids) {
   StringArray present;
   for (const std::string& uid : study_uids) {

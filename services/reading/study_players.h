@@ -57,6 +57,9 @@ int GetInternalStudyIDForStudyUID(DbClient& db, const std::string& study_uid);
 std::optional<std::string> PresentStudyUID(DbClient& db, const std::string& study_uid);
 // Returns each of them once, without those that are gone.
 StringArray PresentStudyUIDs(DbClient& db, const StringArray& study_uids);
+// The same by its key: that of the study which a merged one has joined. Returns other keys as they
+// are.
+int PresentStudyKey(DbClient& db, int internal_study_id);
 
 // Returns the studies and all others of their groups.
 IntArray WithGroupedStudies(DbClient& db, IntArray studies);

@@ -65,7 +65,8 @@ int KeyIfVisible(DbClient& db, int user_id, int internal_patient_id) {
 }
 
 int StudyKeyIfVisible(DbClient& db, int user_id, int internal_study_id) {
-  return ReadsStudy(db, user_id, internal_study_id) ? internal_study_id : -1;
+  const int study = PresentStudyKey(db, internal_study_id);
+  return ReadsStudy(db, user_id, study) ? study : -1;
 }
 
 std::string StudyUIDIfVisible(DbClient& db, int user_id, const std::string& study_uid,

@@ -26,7 +26,8 @@ IntArray LockPatients(DbClient& db, IntArray internal_patient_ids);
 void KeepPatient(DbClient& db, int internal_patient_id);
 
 // Return the key of a patient or a study for use in a query, or a key that no row has if the user
-// may not see the patient. Studies that the user has open are visible.
+// may not see the patient. Studies that the user has open are visible, and may have joined others
+// since, whose keys are returned then.
 int KeyIfVisible(DbClient& db, int user_id, int internal_patient_id);
 int StudyKeyIfVisible(DbClient& db, int user_id, int internal_study_id);
 // Does the same with a UID, which can be guessed, too, since devices number theirs. Returns an

@@ -72,7 +72,7 @@ class TSeriesRecordsService : public TZRSecureRemoteADODataModule, public ISerie
 
  private:
   std::string IfVisible(const std::string& study_uid) {
-    return StudyUIDIfVisible(*this, SessionUserID(), study_uid);
+    return OpenStudyUIDIfVisible(*this, SessionUserID(), study_uid);
   }
   TChildSeriesList Find(const char* condition, DbParams params) {
     return Rows<TChildSeriesList>(*this, std::string(kSeriesSql) + condition, params);

@@ -14,6 +14,7 @@
 #include "services/base/rows.h"
 #include "services/base/users.h"
 #include "services/base/visibility.h"
+#include "services/reading/study_players.h"
 #include "services/records/record_access.h"
 #include "services/records/record_delete.h"
 #include "services/storage/delete_object.h"
@@ -79,9 +80,7 @@ class StoredObjects : public TZRSecureRemoteADODataModule, public IObjectStorage
     return HasFile(*this, SOPInstanceUID);
   }
   bool FindStudy(const std::string& StudyInstanceUID) override {
-    return Value<int>(*this,
-                      {"SELECT 1 FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = ?", StudyInstanceUID})
-        .has_value();
+    return PresentStudyUID(*this, StudyInstanceUID).has_value();
   }
   bool IsObjectOnRemoteVolume(const std::string& SOPInstanceUID) override {
     return IsOnRemoteVolume(*this, SOPInstanceUID);

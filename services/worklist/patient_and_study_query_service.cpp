@@ -7,6 +7,7 @@
 #include "services/base/audit.h"
 #include "services/base/rows.h"
 #include "services/base/users.h"
+#include "services/reading/study_players.h"
 #include "services/records/record_access.h"
 #include "services/worklist/patient_list.h"
 #include "services/worklist/patient_search.h"
@@ -44,7 +45,7 @@ class TPatientAndStudyQueryService : public TZRSecureRemoteADODataModule,
 
   bool IsStudyValidToShow(std::int32_t InternalStudyID) override {
     TSQLSelect search({"SELECT 1 FROM WORKLISTDISPLAY S"});
-    search.AddCriteria({"S.INTERNALSTUDYID = ?", InternalStudyID});
+    search.AddCriteria({"S.INTERNALSTUDYID = ?", PresentStudyKey(*this, InternalStudyID)});
     AddVisibleStudies(search, UsersOf({}));
     return Value<int>(*this, search).has_value();
   }

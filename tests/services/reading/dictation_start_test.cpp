@@ -2,7 +2,12 @@
 
 #include <gmock/gmock.h>
 
+#include "contract/clinicalrecords.h"
+#include "contract/document_importer_service.h"
+#include "contract/object_storage_service.h"
+#include "contract/patient_merge_service.h"
 #include "contract/patient_study_series_record_service.h"
+#include "host/server_connection.h"
 #include "tests/services/worklist/worklist_test.h"
 
 namespace station {
@@ -70,6 +75,32 @@ TEST_F(DictationStartTest, AGroupIsDescribedByItsPrimaryStudy) {
   Execute("UPDATE GENERALSERIES SET SERIESDESCRIPTION = NULL");
   EXPECT_TRUE(Begin(1).HasDictation);
   EXPECT_EQ(Begin(1, "unknown").StudyInstanceUID, "");
+}
+
+// Viewers opened before know the key and the UID that it had.
+TEST_F(DictationStartTest, AnExamThatWasMergedWhileItWasOpenIsReadOn) {
+  AddStudy(2, "P1", {{"STATUSORDER", 120}, {"ACCESSIONNUMBER", "A2"}});
+  AddStudy(3, "P1", {{"STATUSORDER", 120}, {"ACCESSIONNUMBER", "A3"}});
+  Insert("GENERALSERIES", {{"SERIESINSTANCEUID", "1.3"}, {"STUDYINSTANCEUID", Uid(1)}});
+  for (const int study : {1, 2}) {
+    TMergeStudyOperationInfo merge;
+    merge.OldStudyInstanceUID = Uid(study);
+    merge.NewStudyInstanceUID = Uid(study + 1);
+    CoPatientMergeService(ServerConnection()).MergeTwoStudies(merge);
+    const TDictStudyInfo info = Begin(1);
+    EXPECT_TRUE(info.CanDictate);
+    EXPECT_EQ(info.AccessionNumber, "A" + std::to_string(study + 1));
+    EXPECT_TRUE(CoPatientAndStudyQueryService(session_).IsStudyValidToShow(1));
+    EXPECT_TRUE(CoObjectStorageService(session_).FindStudy(Uid(1)));
+    EXPECT_EQ(CoSeriesRecordsService(session_).FindChildSeriesForStudy(Uid(1)).size(), 1);
+  }
+  std::string patient, text;
+  TDateTime date;
+  int user;
+  bool flag;
+  CoDocumentImporterService(session_).GetExtraInfo(1, patient, text, text, text, date, text, text,
+                                                   text, text, user, text, flag, flag, flag, flag);
+  EXPECT_EQ(patient, "P1");
 }
 
 TEST_F(DictationStartTest, OnlyAnOpenFindingCanBecomeCritical) {
