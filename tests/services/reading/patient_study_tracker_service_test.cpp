@@ -141,8 +141,10 @@ TEST_F(PatientStudyTrackerServiceTest, OnlyViewersThatFallSilentAreForgotten) {
 TEST_F(PatientStudyTrackerServiceTest, ViewersHearWhatOthersChange) {
   Viewer anna("anna"), ben("ben");
   Execute("UPDATE ROLELIST SET CANASSIGNSTUDYPLAYERS = 'Y'");
+  TName referring;
+  referring.LastName = "Miller";
   CoStudyPlayerService(LogIn("ben"))
-      .AssignPlayersToStudy({}, {}, {}, {}, {}, {}, Uid(1), nullptr, "", "");
+      .AssignPlayersToStudy({}, referring, {}, {}, {}, {}, Uid(1), nullptr, "", "");
   const auto changes = [](Viewer& viewer) {
     TPatientNotificationInfoList patients;
     TStudyNotificationInfoList studies;
