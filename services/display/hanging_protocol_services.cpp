@@ -10,6 +10,7 @@
 #include "host/services/secure_data_module.h"
 #include "services/base/batch_save.h"
 #include "services/base/details.h"
+#include "services/base/users.h"
 
 namespace station {
 namespace {
@@ -283,7 +284,7 @@ class TSetupHPService : public TZRSecureRemoteADODataModule, public ISetupHPServ
                                          FailureModels, OldSuccessIDs, {.owner = Owner()});
     for (const Protocol& protocol : AUpdatesAndInserts) {
       THangingProtocolInfoList one;
-      one.Add(protocol);
+      one.Add(protocol).UserName = PresentUserName(*this, protocol.UserName);
       const auto save_details = [&](Protocol& saved) {
         if (protocol.HPID < 0) saved.HPDisplayPrefsInfo->HPID = saved.HPID;
         SaveDetails(*this, saved);
@@ -307,6 +308,7 @@ class TSetupHPService : public TZRSecureRemoteADODataModule, public ISetupHPServ
     constexpr int kGone = std::numeric_limits<int>::min();
     auto choices = AHPDPreferUpdatesAndInserts;
     for (Choice& choice : choices) {
+      choice.UserName = PresentUserName(*this, choice.UserName);
       const int id = choice.HPDisplayPreferID;
       if (id >= 0 && !kChoices.Contains(*this, id)) choice.HPDisplayPreferID = kGone + id;
     }

@@ -148,6 +148,17 @@ TEST_F(HangingProtocolTest, AFormThatIsSavedUnchangedChangesNothing) {
             1);
 }
 
+TEST_F(HangingProtocolTest, AFormOpenedBeforeAUserWasRenamedLeavesTheUserTheProtocols) {
+  THangingProtocolInfo protocol = Protocol(-1, "Mine");
+  protocol.UserName = "smith";
+  protocol = Post(admin, {protocol}).saved[0];
+  THangingProtocolDisplayPreferInfo choice = Choice(protocol.HPID, 1);
+  choice.UserName = "smith";
+  Execute("UPDATE USERLIST SET USERNAME = 'smythe' WHERE USERNAME = 'smith'");
+  EXPECT_EQ(Post(admin, {protocol}, {choice}).saved_choices[0].UserName, "smythe");
+  EXPECT_THAT(Names(smith), ElementsAre("Mine"));
+}
+
 TEST_F(HangingProtocolTest, TiledMammogramsHangInBoxesOfTheirOwn) {
   const int id = Post(admin, {Protocol(-1, "Mammo", "MG")}).saved[0].HPID;
   THangingProtocolInfo protocol;

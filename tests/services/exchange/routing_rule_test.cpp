@@ -120,6 +120,24 @@ TEST_F(RoutingRuleTest, RulesAreSavedWithTheirDestinationsAndSeenByTheirFacility
               ElementsAre(smith));
 }
 
+// Exams would go nowhere from then on, and nobody would be told.
+TEST_F(RoutingRuleTest, AFormOpenedBeforeAStationWasRenamedLeavesItsName) {
+  Execute("INSERT INTO SERVICELIST (SERVICEID, SERVICENAME) VALUES (1, 'PACS')");
+  Execute("INSERT INTO SERVICELIST (SERVICEID, SERVICENAME) VALUES (2, 'ARCHIVE')");
+  auto destination =
+      Post({Rule(-1, "A", "")}, {Destination(-1, "A", "PACS")}).saved_destinations[0];
+  Execute("UPDATE SERVICELIST SET SERVICENAME = 'NEW PACS' WHERE SERVICEID = 1");
+  const auto names = [] {
+    return Each(Read("admin").destinations,
+                &TZRRoutingRuleDetailDestinationMapInfo::DestinationName);
+  };
+  EXPECT_EQ(Post({}, {destination}).result.ErrorMessage, "");
+  EXPECT_THAT(names(), ElementsAre("NEW PACS"));
+  destination.DestinationName = "ARCHIVE";
+  Post({}, {destination});
+  EXPECT_THAT(names(), ElementsAre("ARCHIVE"));
+}
+
 TEST_F(RoutingRuleTest, RulesKnowTheirPhysicianUnderAnotherName) {
   AddUser("smith");
   Execute("UPDATE USERLIST SET LASTNAME = 'Smith', FIRSTNAME = 'Ann' WHERE USERNAME = 'smith'");

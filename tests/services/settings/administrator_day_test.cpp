@@ -310,9 +310,12 @@ TEST_F(AdministratorDayTest, PhysiciansHaveTheirPresetsAndThoseOfThePractice) {
         "UPDATE FILTERS SET NAME = 'Smooth'"}) {
     Execute(sql);
   }
+  const TStationServiceInfo opened_before = Stations(admin)[0];
   TWindowLevelInfo lung = made.saved[0];
   lung.PresetName = "Chest";
   EXPECT_EQ(PostPresets(admin, {lung}).result.ErrorMessage, "");
+  EXPECT_EQ(Stations(admin)[0].ReceiveServiceWindowPreset, "Chest");
+  PostStations({opened_before});
   EXPECT_EQ(Stations(admin)[0].ReceiveServiceWindowPreset, "Chest");
   EXPECT_EQ(Number("SELECT COUNT(*) FROM HANGINGPROTOCOLSERIES WHERE WINDOWPRESET = 'Chest'"
                    " AND \"FILTER\" = 'Smooth'"),
