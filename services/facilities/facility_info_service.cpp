@@ -11,6 +11,7 @@
 #include "services/base/details.h"
 #include "services/base/stored_setting.h"
 #include "services/facilities/facility_records.h"
+#include "services/facilities/facility_search.h"
 #include "services/facilities/places.h"
 
 namespace station {
@@ -33,12 +34,12 @@ int MostRecords() {
 }
 
 // Of FACILITIES F. Without a name, all are visible.
-Sql Visible(const Ref<TVisibilitySpecifier>& visibility, bool all_count = true) {
+Sql Visible(DbClient& db, const Ref<TVisibilitySpecifier>& visibility, bool all_count = true) {
   const bool sees_all =
       !visibility || visibility->InstitutionNames.empty() ||
       (all_count && visibility->AccessType == TGroupAccessType::gatCanAccessAllStudies);
   if (sees_all) return {"1 = 1"};
-  return IsIn("F.FACILITYNAME", visibility->InstitutionNames);
+  return IsIn("F.FACILITYNAME", PresentFacilities(db, visibility->InstitutionNames));
 }
 
 class TFacilityInfoService : public TZRSecureRemoteADODataModule, public IFacilityInfoService {
@@ -140,8 +141,8 @@ class TFacilityInfoService : public TZRSecureRemoteADODataModule, public IFacili
     }
     return Column<StringArray>(
         *this, {"SELECT R.ROOM FROM ROOMS R JOIN FACILITIES F ON F.INTERNALFACILITYID ="
-                " R.INTERNALFACILITYID WHERE F.FACILITYNAME = ? ORDER BY R.ROOM",
-                FacilityName});
+                " R.INTERNALFACILITYID WHERE %s ORDER BY R.ROOM",
+                IsIn("F.FACILITYNAME", PresentFacilities(*this, {FacilityName}))});
   }
 
   TRISResourceInfoList GetFacilityResourcesByFacilityID(int AFacilityID) override {
@@ -289,7 +290,7 @@ class TFacilityInfoService : public TZRSecureRemoteADODataModule, public IFacili
     return Rows<TFacilitySummaryList>(
         *this, {"%s WHERE %s AND %s AND EXISTS (SELECT 1 FROM RESOURCES R"
                 " WHERE R.INTERNALFACILITYID = F.INTERNALFACILITYID) ORDER BY F.FACILITYNAME",
-                kSummary, condition, Visible(visibility)});
+                kSummary, condition, Visible(*this, visibility)});
   }
 
   TZRBlockTimeFacilityInfoList BlockTimeFacilities(const Sql& condition,
@@ -299,7 +300,7 @@ class TFacilityInfoService : public TZRSecureRemoteADODataModule, public IFacili
         *this,
         {"%s FROM FACILITIES F WHERE F.IMAGING = 'Y' AND %s AND %s AND %s"
          " ORDER BY F.FACILITYNAME",
-         columns, condition, Visible(visibility, /*all_count=*/false),
+         columns, condition, Visible(*this, visibility, /*all_count=*/false),
          reservable_only ? SqlName("EXISTS (SELECT 1 FROM RESOURCES R WHERE R.INTERNALFACILITYID ="
                                    " F.INTERNALFACILITYID AND R.RESERVE = 'Y')")
                          : SqlName("1 = 1")});

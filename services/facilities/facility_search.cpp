@@ -1,5 +1,7 @@
 #include "services/facilities/facility_search.h"
 
+#include <algorithm>
+
 #include "data/access/long_list.h"
 #include "foundation/config/config_main.h"
 #include "foundation/config/system_settings.h"
@@ -103,6 +105,16 @@ bool IsAdministratorOfAll(DbClient& db, int user_id) {
 
 }  // namespace
 
+std::vector<std::string> PresentFacilities(DbClient& db, const StringArray& names) {
+  std::vector<std::string> present;
+  for (const std::string& name : names) {
+    const auto found = Value<std::string>(
+        db, {"SELECT PRESENT_FACILITY(?) FROM RDB$DATABASE", TrimAndTruncate(name, 64)});
+    if (std::ranges::count(present, found.value_or("")) == 0) present.push_back(found.value_or(""));
+  }
+  return present;
+}
+
 TFacilityInfoList FindFacilities(DbClient& db, const FacilitySearch& wanted) {
   const bool has_own = HasFacilities(db, wanted.user_id);
   const bool any_will_do = wanted.role == TStudyPlayerType::sptAllPhysician ||
@@ -116,7 +128,7 @@ TFacilityInfoList FindFacilities(DbClient& db, const FacilitySearch& wanted) {
   search.AddCriteria(Begins(wanted.text));
   search.AddCriteria(SuitsRole(wanted.role));
   if (wanted.role == TStudyPlayerType::sptPerformingTechnologist && !wanted.only.empty()) {
-    search.AddCriteria(IsIn("F.FACILITYNAME", wanted.only));
+    search.AddCriteria(IsIn("F.FACILITYNAME", PresentFacilities(db, wanted.only)));
   }
   search.AddOrder({"F.FACILITYNAME"});
   if (!wanted.all) Limit(search);

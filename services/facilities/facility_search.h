@@ -1,6 +1,7 @@
 #pragma once
 
 #include <string>
+#include <vector>
 
 #include "contract/ris_study_info_service.h"
 #include "contract/tessarondel.h"
@@ -8,6 +9,10 @@
 #include "data/access/sql.h"
 
 namespace station {
+
+// The names that these facilities have now, each once. Sessions, forms and lists that were opened
+// before one was renamed go on with the former name.
+std::vector<std::string> PresentFacilities(DbClient& db, const StringArray& names);
 
 // Finds facilities for pick lists, while somebody types the beginning of a name.
 

@@ -1,6 +1,5 @@
 #include "services/users/physician_search.h"
 
-#include <set>
 #include <vector>
 
 #include "data/access/long_list.h"
@@ -10,6 +9,7 @@
 #include "foundation/text.h"
 #include "services/base/rows.h"
 #include "services/base/text_search.h"
+#include "services/facilities/facility_search.h"
 
 namespace station {
 namespace {
@@ -69,10 +69,9 @@ Sql IsNamed(const std::string& text) {
   return named.SQLSubCriteria();
 }
 
-Sql BelongsTo(const StringArray& facilities, bool also_without) {
+Sql BelongsTo(DbClient& db, const StringArray& facilities, bool also_without) {
   if (facilities.empty()) return {};
-  const std::set<std::string> each(facilities.begin(), facilities.end());  // exams may share one
-  const std::vector<std::string> names(each.begin(), each.end());
+  const std::vector<std::string> names = PresentFacilities(db, facilities);
   TSQLSubCriteria belongs;
   belongs.AddOptionalCriteria({"R.ISSYSWIDEADMIN = 'Y'"});
   belongs.AddOptionalCriteria(
@@ -119,7 +118,7 @@ TRISPhysicianSummaryInfoList FindPhysicians(DbClient& db, const PhysicianSearch&
         {"%s OR U.ID STARTING WITH ? OR U.USERNAME STARTING WITH ?", named, text, text});
   }
   search.AddCriteria(SeesPatientsOf(wanted.issuers));
-  search.AddCriteria(BelongsTo(wanted.facilities, wanted.also_without_facility));
+  search.AddCriteria(BelongsTo(db, wanted.facilities, wanted.also_without_facility));
   return Read(db, search, wanted.all);
 }
 

@@ -7,6 +7,7 @@
 #include "foundation/config/system_settings.h"
 #include "foundation/dates.h"
 #include "foundation/text.h"
+#include "services/facilities/facility_search.h"
 #include "services/worklist/study_dates.h"
 #include "services/worklist/study_people.h"
 
@@ -92,7 +93,7 @@ class StudyCriteria {
   }
 
   void AddPatient() {
-    AddListOrText(kIssuer, wanted_.IssuerOfPatientID);
+    search_.AddCriteria(ListOrText(kIssuer, wanted_.IssuerOfPatientID));
     const TName& name = *wanted_.PatientName;
     AddName("FAMILYNAME", name.LastName, wanted_.IsEmergencyAccessQuery);
     AddName("GIVENNAME", name.FirstName, wanted_.IsEmergencyAccessQuery);
@@ -115,7 +116,19 @@ class StudyCriteria {
     search_.AddCriteria(SearchText({"S.ROOM"}, wanted_.Room, match_));
     search_.AddCriteria(AnyOf("S.SCHEDULEDEXAMROOM = ?", wanted_.ScheduledExamRooms));
     search_.AddCriteria(InAny(kPlaces, wanted_.Location, match_));
-    AddListOrText(kFacilities, wanted_.InstitutionName);
+    AddFacility();
+  }
+
+  // Viewers go on with the name that a facility had when they were opened.
+  void AddFacility() {
+    const std::string& wanted = wanted_.InstitutionName;
+    const Sql named = ListOrText(kFacilities, wanted);
+    if (named.empty()) return;
+    StringArray names;
+    for (const std::string& name : SplitSearchList(wanted)) names.push_back(name);
+    std::string present;
+    for (const std::string& name : PresentFacilities(db_, names)) present += name + "\\";
+    search_.AddCriteria({"%s OR %s", named, ListOrText(kFacilities, present)});
   }
 
   void AddSeries() {
@@ -171,17 +184,15 @@ class StudyCriteria {
   }
 
   // "CITY\STATE" names two whole values; anything else is a text like others.
-  void AddListOrText(std::span<const SqlName> columns, const std::string& text) {
-    if (text.find('\\') == text.npos) {
-      return search_.AddCriteria(InAny(columns, text, match_, collation_));
-    }
+  Sql ListOrText(std::span<const SqlName> columns, const std::string& text) const {
+    if (text.find('\\') == text.npos) return InAny(columns, text, match_, collation_);
     const std::vector<std::string> values = SplitSearchList(text);
-    if (values.empty()) return;
+    if (values.empty()) return {};
     TSQLSubCriteria any;
     for (const SqlName column : columns) {
       any.AddOptionalCriteria({"S.%s%s IN %s", column, collation_, InList(values)});
     }
-    search_.AddCriteria(any.SQLSubCriteria());
+    return any.SQLSubCriteria();
   }
 
   // What the series of a study are lies in eight columns.

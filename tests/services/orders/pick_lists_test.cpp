@@ -116,6 +116,12 @@ TEST_F(PickListsTest, PhysiciansAreFoundByNameRoleFacilityAndIssuer) {
   EXPECT_THAT(facilities("", both, sptTranscriptionist), IsEmpty()) << "nobody transcribes there";
   EXPECT_THAT(facilities("N", -1, sptReferringPhysician), ElementsAre("North"));
   EXPECT_THAT(facilities("", -1, sptReferringPhysician), IsEmpty());
+
+  // Forms that are open go on with the former name, and others may have the new one already.
+  Execute("UPDATE FACILITIES SET FACILITYNAME = 'Central' WHERE FACILITYNAME = 'North'");
+  EXPECT_THAT(In(forms_.FindReadingPhysicians("Smith", {"North", "Central"}, {}, false),
+                 &TRISPhysicianSummaryInfo::UserName),
+              ElementsAre("u1", "u2"));
 }
 
 TEST_F(PickListsTest, AdministratorsGiveAwayOnlyWhatTheyHave) {

@@ -1,3 +1,4 @@
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 
 #include <nlohmann/json.hpp>
@@ -410,6 +411,10 @@ TEST_F(StudyVisibilityTest, StudiesFollowTheirPeopleAndFacilities) {
   Insert("RECEIVESERVICE", {{"SERVICEID", 7}, {"INSTITUTIONNAME", "East"}});
   Execute("UPDATE FACILITIES SET FACILITYNAME = 'NORTH' WHERE FACILITYNAME = 'EAST'");
   EXPECT_EQ(Seen(), (Found{1}));
+  for (const char* filter : {"EAST", "SOUTH\\\\EAST", "%"}) {
+    EXPECT_EQ(Seen(fmt::format(R"({{"InstitutionName": "{}"}})", filter)), (Found{1}))
+        << filter << ": the viewer was opened before";
+  }
   EXPECT_EQ(Number("SELECT COUNT(*) FROM ROUTINGLIST WHERE INSTITUTIONNAME = 'NORTH'"), 2);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM RECEIVESERVICE WHERE INSTITUTIONNAME = 'NORTH'"), 1)
       << "what it sends would go on to belong to EAST";
