@@ -43,14 +43,13 @@ class TStudyTransmitService : public TZRSecureRemoteADODataModule, public IStudy
                  const std::string& StudyInstanceUID, const std::string& UserName, int Priority,
                  bool SendPriors, bool SameAsCurrent, int PriorPriority) override {
     const Destination destination = Find(DestinationKind, DestinationName, CallerName(UserName));
-    if (GetInternalStudyIDForStudyUID(*this, StudyInstanceUID) == -1) {
-      throw EROException("The study has been deleted or merged.");
-    }
-    std::vector<Item> items{{StudyInstanceUID, "", Priority}};
+    const std::optional<std::string> study = PresentStudyUID(*this, StudyInstanceUID);
+    if (!study) throw EROException("The study has been deleted or merged.");
+    std::vector<Item> items{{*study, "", Priority}};
     if (SendPriors) {
       for (const std::string& prior :
            CoStudyMatchService(Neighbours())
-               .GetLocalRelevantPriors(StudyInstanceUID, -1,
+               .GetLocalRelevantPriors(*study, -1,
                                        destination.kind == kStation ? UserID(UserName) : -1)) {
         items.push_back({prior, "", SameAsCurrent ? Priority : PriorPriority});
       }

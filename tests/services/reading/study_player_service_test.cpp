@@ -11,6 +11,7 @@
 #include "contract/patient_study_tracker_service.h"
 #include "contract/ris_study_info_service.h"
 #include "contract/study_group_service.h"
+#include "contract/study_transmit_service.h"
 #include "host/exceptions.h"
 #include "platform/rpc/exceptions.h"
 #include "tests/services/worklist/worklist_test.h"
@@ -138,6 +139,11 @@ TEST_F(StudyPlayerServiceTest, WhoeverHasAStudyOpenThatWasMergedChangesThePresen
   CoStudyGroupService groups(LogIn("admin"));
   EXPECT_EQ(groups.SetStudyListStatusOrder({Uid(2)}, 130, "", "", false), StringArray{Uid(3)});
   EXPECT_EQ(Number("SELECT STATUSORDER FROM PATIENTSTUDY WHERE INTERNALSTUDYID = 3"), 130);
+  constexpr int kArchive = 3;
+  CoStudyTransmitService(LogIn("admin")).SendStudy(kArchive, "", Uid(2), "", 5, false, false, 0);
+  EXPECT_EQ(
+      Number("SELECT COUNT(*) FROM ARCHIVESTUDYQUEUE WHERE STUDYINSTANCEUID = '" + Uid(3) + "'"),
+      1);
 
   CoStudyPlayerService stranger(LogIn("cora"));
   EXPECT_ANY_THROW(stranger.AssignStudiesToPlayer(Reader("Cohn"), {Uid(2)}, "", ""));

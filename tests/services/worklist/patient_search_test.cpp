@@ -275,7 +275,8 @@ TEST_F(StudyLookupTest, CountsObjectsAndFindsRecentStudies) {
   AddStudy(1, "P1");
   CoPatientAndStudyQueryService service(FrontEnd());
   Execute("UPDATE OR INSERT INTO STUDYDETAILCOUNT (INTERNALSTUDYID, NUMOBJECTS) VALUES (1, 12)");
-  EXPECT_THAT(service.GetObjectCount({Uid(2), Uid(1)}), ElementsAre(0, 12));
+  Insert("STUDYUIDHISTORY", {{"STUDYINSTANCEUID", Uid(5)}, {"INTERNALSTUDYID", 1}});
+  EXPECT_THAT(service.GetObjectCount({Uid(2), Uid(1), Uid(5)}), ElementsAre(0, 12, 12));
   EXPECT_THAT(service.GetObjectCount({}), IsEmpty());
 
   AddStudy(2, "P1", {{"STUDYDATETIME", "2023-12-01"}});
