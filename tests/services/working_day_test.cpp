@@ -307,7 +307,8 @@ TEST_F(WorkingDayTest, AnExamKeepsEachValueThatAUserCorrectsAlone) {
       [](TPatientStudyInfo& form) { form.StudyDateTime -= 1; },
       [](TPatientStudyInfo& form) { form.DepartmentName = std::string("WARD 2"); },
       [](TPatientStudyInfo& form) { form.PatientVisitInfo->Weight = 70; },
-      [](TPatientStudyInfo& form) { form.PatientVisitInfo->VisitDateTime -= 1; }};
+      [](TPatientStudyInfo& form) { form.PatientVisitInfo->VisitDateTime -= 1; },
+      [&](TPatientStudyInfo& form) { form.PatientVisitInfo = forms.CreateNewPatientVisit(); }};
   int number = 0;
   for (const auto& correct : corrections) {
     const std::string study = "1.2." + std::to_string(++number);
@@ -322,6 +323,7 @@ TEST_F(WorkingDayTest, AnExamKeepsEachValueThatAUserCorrectsAlone) {
     const auto after = forms.GetStudyInfo(study);
     EXPECT_EQ(after.StudyDateTime, form.StudyDateTime) << number;
     EXPECT_EQ(after.DepartmentName, form.DepartmentName) << number;
+    EXPECT_EQ(after.PatientVisitInfo->VisitNumber, form.PatientVisitInfo->VisitNumber) << number;
     EXPECT_EQ(after.PatientVisitInfo->Weight, form.PatientVisitInfo->Weight) << number;
     EXPECT_EQ(after.PatientVisitInfo->VisitDateTime, form.PatientVisitInfo->VisitDateTime)
         << number;

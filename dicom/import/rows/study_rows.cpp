@@ -123,7 +123,7 @@ DbRow StudyStep::Write() {
   ProcessStatus(progress);
   ProcessPriority(progress);
   ProcessTexts(unless(is_shown, content));
-  if (visit_ && !RowWins(row_, "INTERNALVISITID", precedence)) {
+  if (visit_ && !RowWins(row_, "INTERNALVISITID", unless(was_made, precedence))) {
     row_.AssignFieldValue("INTERNALVISITID", visit_->AsInteger("INTERNALVISITID"));
   }
 
@@ -540,7 +540,10 @@ void StudyStep::ProcessPriority(Precedence precedence) {
 void StudyStep::ProcessDepartment(Precedence precedence) {
   auto& attribute = object_.StudyAttribute;
   const std::string name = attribute.DepartmentName();
-  if (!name.empty() && !RowWins(row_, "DEPARTMENTNAME", precedence)) {
+  const std::string stored = GetDepartmentName(connection_, row_);
+  // Of one that was chosen from the list, the row may have the key alone.
+  const bool is_chosen = !stored.empty() && !precedence.object_wins;
+  if (!name.empty() && !is_chosen && !RowWins(row_, "DEPARTMENTNAME", precedence)) {
     DbStatement find(
         connection_,
         "SELECT D.INTERNALDEPTID FROM DEPARTMENTS D"
@@ -549,11 +552,14 @@ void StudyStep::ProcessDepartment(Precedence precedence) {
         " AND UPPER(D.DEPTNAME) = UPPER(:NAME)"
         " ORDER BY IIF(F.FACILITYNAME = :FACILITY, 0, 1), IIF(D.DEPTNAME = :NAME, 0, 1)");
     find.Open({{"FACILITY", attribute.InstitutionName()}, {"NAME", name}});
-    if (find.Fetch()) row_.AssignFieldValue("INTERNALDEPARTMENTID", find[0].AsInteger());
+    if (find.Fetch()) {
+      row_.AssignFieldValue("INTERNALDEPARTMENTID", find[0].AsInteger());
+    } else if (arrival_.options.process_all) {
+      row_.Set("INTERNALDEPARTMENTID", nullptr);  // users have chosen one that isn't listed here
+    }
     row_.AssignFieldValue("DEPARTMENTNAME", name);
     return;
   }
-  const std::string stored = GetDepartmentName(connection_, row_);
   if (!stored.empty()) changes_.Set(attribute.DepartmentName, stored);
 }
 

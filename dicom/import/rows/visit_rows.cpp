@@ -30,9 +30,14 @@ class VisitStep : public ImportStep {
       is_told = is_told && found_.study->AsString("HL7UPDATED") != "Y";
     }
     if (!is_told) return row;
-    if (!row) row = Find("CAST(VISITDATETIME AS DATE) = :VALUE", std::floor(*time));
+    if (!row) {
+      row = Find(
+          "CAST(VISITDATETIME AS DATE) = :VALUE"
+          " AND NOT HAS_OWN_NUMBER(INTERNALVISITID, VISITNUMBER)",
+          std::floor(*time));
+    }
 
-    const Precedence precedence = row ? WhoWins(*row) : kObjectFirst;
+    const Precedence precedence = row ? WhoWins(*row, number) : kObjectFirst;
     if (row) KeepEmptied(kVisitRow, row->AsInteger("INTERNALVISITID"));
     if (!row) {
       row.emplace(connection_, tables::kVisit);
@@ -58,9 +63,15 @@ class VisitStep : public ImportStep {
                        {{"PATIENT", patient_}, {"VALUE", std::move(value)}});
   }
 
-  Precedence WhoWins(const DbRow& row) const {
-    const bool is_corrected = row.AsString("ISCORRECTED") == "Y" && !arrival_.options.process_all;
-    return is_corrected ? kRowFirst : Compare(row, "VISITDATETIME");
+  // What the object tells of a visit that has another number belongs to that one.
+  Precedence WhoWins(const DbRow& row, const std::string& number) const {
+    if (arrival_.options.process_all) return Compare(row, "VISITDATETIME");
+    const bool is_other =
+        row.AsString("VISITNUMBER") != number &&
+        Find("INTERNALVISITID = :VALUE AND HAS_OWN_NUMBER(INTERNALVISITID, VISITNUMBER)",
+             row.AsInteger("INTERNALVISITID"));
+    const bool is_corrected = row.AsString("ISCORRECTED") == "Y";
+    return is_other || is_corrected ? kRowFirst : Compare(row, "VISITDATETIME");
   }
 
   void ExchangeNumber(DbRow& row, const char* column, Number& value, Precedence precedence) {

@@ -286,6 +286,29 @@ TEST_F(ImportStudyRowsTest, ExamsStayWithAFacilityThatHasAnotherNameByNow) {
   EXPECT_EQ(import(4), "EAST") << "which the former one's users don't see";
 }
 
+TEST_F(ImportStudyRowsTest, OnlyUsersMoveAnExamToAnotherDepartmentThanTheOrdered) {
+  const auto run = [&](const char* sql) { DbStatement(connection_, sql).Execute(); };
+  run("INSERT INTO FACILITIES (INTERNALFACILITYID, FACILITYNAME) VALUES (1, 'East')");
+  run("INSERT INTO DEPARTMENTS (INTERNALFACILITYID, DEPTNAME) VALUES (1, 'Surgery')");
+  run("INSERT INTO DEPARTMENTS (INTERNALFACILITYID, DEPTNAME) VALUES (1, 'Radiology')");
+  Order("'2020-01-31'", "60");
+  run("UPDATE PATIENTSTUDY SET INSTITUTIONNAME = 'East', INTERNALDEPARTMENTID ="
+      " (SELECT INTERNALDEPTID FROM DEPARTMENTS WHERE DEPTNAME = 'Surgery')");
+  const auto import = [&](int number, const char* department, bool is_correction) {
+    const auto object = MakeNewerObject(number);
+    object->StudyAttribute.DepartmentName = department;
+    Import(*object, {.process_all = is_correction});
+    const std::string shown = Rows(
+        "SELECT COALESCE(D.DEPTNAME, S.DEPARTMENTNAME) FROM PATIENTSTUDY S"
+        " LEFT JOIN DEPARTMENTS D ON D.INTERNALDEPTID = S.INTERNALDEPARTMENTID");
+    EXPECT_EQ(object->StudyAttribute.DepartmentName(), shown);
+    return shown;
+  };
+  EXPECT_EQ(import(1, "Radiology", false), "Surgery") << "as a scanner names its own";
+  EXPECT_EQ(import(2, "Radiology", true), "Radiology");
+  EXPECT_EQ(import(3, "Oncology", true), "Oncology") << "known at another station only";
+}
+
 TEST_F(ImportStudyRowsTest, CodesThatAStudyGivesItsImagesKeepTheirScheme) {
   auto first = MakeObject(1);
   first->StudyAttribute.ProcedureCodeSeq.Add({"71250", "CT chest", "CPT"});
@@ -470,6 +493,34 @@ TEST_F(ImportStudyRowsTest, VisitIsFoundByItsNumberAndKeepsHeightAndWeight) {
   Import(*object);
   EXPECT_EQ(object->PatientAttribute.PatientsWeight(), 62);
   EXPECT_EQ(Rows(visits), "V100 172 62 1");
+}
+
+TEST_F(ImportStudyRowsTest, TwoAdmissionsOfOneDayStayApart) {
+  const auto import = [&](int number, int study, const char* admission, const char* time) {
+    const auto object = MakeNewerObject(number);
+    object->StudyAttribute.StudyInstanceUID = "1.2.9." + std::to_string(study);
+    object->StudyAttribute.AccessionNumber = "A" + std::to_string(study);
+    object->SeriesAttribute.SeriesInstanceUID = "1.2.9.1." + std::to_string(study);
+    object->VisitAttribute.AdmissionID = admission;
+    object->VisitAttribute.AdmittingDate = "20200130";
+    object->VisitAttribute.AdmittingTime = time;
+    Import(*object);
+    return Rows(
+        "SELECT V.VISITNUMBER, EXTRACT(HOUR FROM V.VISITDATETIME) FROM PATIENTSTUDY S"
+        " JOIN PATIENTVISIT V ON V.INTERNALVISITID = S.INTERNALVISITID ORDER BY S.INTERNALSTUDYID");
+  };
+  import(1, 1, "V100", "0800");
+  EXPECT_EQ(import(2, 2, "V200", "1500"), "V100 7; V200 14");
+  DbStatement(connection_,
+              "UPDATE PATIENTVISIT SET VISITNUMBER = 'V1000' WHERE VISITNUMBER = 'V100'")
+      .Execute();
+  EXPECT_EQ(import(3, 1, "V100", "0900"), "V1000 7; V200 14") << "a user has corrected it";
+
+  // The desk knows of the visit, but not its number.
+  DbStatement(connection_, "UPDATE PATIENTVISIT SET VISITNUMBER = 'TLV' || INTERNALVISITID")
+      .Execute();
+  import(4, 3, "V300", "1500");
+  EXPECT_EQ(Rows("SELECT COUNT(*) FROM PATIENTVISIT"), "2");
 }
 
 TEST_F(ImportStudyRowsTest, SeriesIsListedByWhatItsObjectsAre) {
