@@ -40,6 +40,9 @@ TEST(PriorityListModelTest, NothingIsMoreUrgentThanTheFirst) {
   EXPECT_EQ(model.FindLowestPriority(), nullptr);
   model.priorities.Add(Priority(1, "TEN", 10));
   EXPECT_EQ(model.GetPriorityName(7), "TEN");
+
+  model.priorities.Add(Priority(2, "", 1));
+  EXPECT_EQ(model.GetPriorityValue(" "), std::nullopt) << "as most images come";
 }
 
 TEST(DeltaPriorityModelTest, KeepsTheLastStateOfEachPriority) {

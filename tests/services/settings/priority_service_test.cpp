@@ -8,6 +8,7 @@ namespace station {
 namespace {
 
 using ::testing::ElementsAre;
+using ::testing::HasSubstr;
 using ::testing::IsEmpty;
 using ::testing::UnorderedElementsAre;
 
@@ -138,6 +139,12 @@ TEST_F(PriorityServiceTest, ARowIsNotRefusedForItsOwnName) {
   EXPECT_THAT(answer.refused, testing::SizeIs(1));
   EXPECT_EQ(answer.result.Status, TDBResultStatus::dbrsKeyViolation);
   EXPECT_EQ(service.GetPriorities()[1].PriorityValue, 15);
+}
+
+TEST_F(PriorityServiceTest, HasNoNumbersThatExamsCantHave) {
+  const Answer answer = Post({Priority(2, "ROUTINE", 99999)});
+  EXPECT_THAT(answer.result.ErrorMessage, HasSubstr("between -1000 and 1000"));
+  EXPECT_EQ(Number("SELECT PRIORITYVALUE FROM PRIORITY WHERE PRIORITYID = 2"), 20);
 }
 
 // The step that failed is undone and told; the deletions before it stay.
