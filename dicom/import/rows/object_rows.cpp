@@ -11,8 +11,6 @@
 #include "dicom/image/mammography.h"
 #include "dicom/import/rows/import_step.h"
 #include "dicom/video.h"
-#include "foundation/config/config_main.h"
-#include "foundation/config/system_settings.h"
 #include "foundation/dates.h"
 #include "foundation/utc_offset.h"
 
@@ -179,9 +177,6 @@ void InstanceStep::ProcessStoredFile() {
   }
   if (row_.AsString("FILEEXISTS") == "Y" &&
       !GlobalDICOMFileSystem().IsMissing(row_.AsString("VOLUMEID"), row_.AsString("LOCALFILEID"))) {
-    if (Configuration().System().RouteObjectIfExists.GetValue()) {
-      row_.Set("OLDVOLUMEID", row_.AsString("VOLUMEID"));
-    }
     return;
   }
   row_.Set("VOLUMEID", "UNASSIGNED");

@@ -56,6 +56,15 @@ TEST_F(ImportRowsTest, StoredObjectIsDiscardedWhileItsFileIsThere) {
   EXPECT_EQ(Rows("SELECT VOLUMEID, FILEEXISTS FROM SERIESOBJECTS"), "UNASSIGNED N");
 }
 
+TEST_F(ImportRowsTest, ANewVersionIsSentOnOnlyWhenItsFileIsThere) {
+  DbStatement(connection_, "INSERT INTO ROUTINGLIST (ROUTINGRULEID) VALUES (1)").Execute();
+  auto object = MakeObject(1);
+  Import(*object);
+  Store(*object);
+  Import(*MakeNewerObject(1));
+  EXPECT_EQ(Rows("SELECT COUNT(*) FROM ROUTINGOBJECTQUEUE"), "0") << "the old version";
+}
+
 TEST_F(ImportRowsTest, ANewPatientIsAsCompleteAsOneWhoIsRegistered) {
   constexpr const char* kRaces = "SELECT RACECODE FROM PATIENTRACE ORDER BY RACECODE";
   auto object = MakeObject(1);
