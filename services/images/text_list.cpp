@@ -75,8 +75,8 @@ void ListTexts(const LoadedImage& loaded, const TImageRequestInfo& request, cons
   if (!ruler || !request.GenerateRuler) return;
   TRulerInfoItem& item = *result.RulerInfo;
   item.RulerPercent = ruler->RulerPercent;
-  item.Justification =
-      ruler->IsLeft ? TAnnotationJustification::ajLeft : TAnnotationJustification::ajRight;
+  item.Justification = static_cast<TAnnotationJustification>(
+      ruler->IsLeft ? TRulerJustification::rjLeft : TRulerJustification::rjRight);
   SetRect(ruler->Rect, *item.Rect);
   Describe(ruler->TextAnnotation, font, *item.TextAnnotation);
 }

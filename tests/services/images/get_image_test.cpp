@@ -422,6 +422,9 @@ TEST_F(GetImageTest, TellsAroundThePictureWhatItShows) {
   const Answer listed = GetImage(request);
   EXPECT_THAT(texts(listed), IsSupersetOf({"P1", "C: 40 W: 400", "A", "P", "L", "R"}));
   EXPECT_EQ(listed.Ruler->TextAnnotation->Text, "2 cm");
+  EXPECT_GT(listed.Ruler->Rect->Left, 320);
+  EXPECT_EQ(static_cast<TRulerJustification>(listed.Ruler->Justification),
+            TRulerJustification::rjRight);
   EXPECT_NEAR(listed.Gray(32, 4), plain, 3) << "the front end writes them itself";
 
   request.HFlip = true;
