@@ -1,6 +1,8 @@
 #include "contract/wadolibrary.h"
+#include "database/connection/pools.h"
 #include "gmock/gmock.h"
 #include "tests/services/service_test.h"
+#include "tests/support/rows.h"
 
 namespace station {
 namespace {
@@ -105,6 +107,30 @@ TEST_F(ImageQueryServiceTest, FramesTakeTheirOwnPresentationStateOrThatOfTheImag
   EXPECT_THAT(states, ElementsAre("1.8.6", "1.8.6", "1.8.7"));
   EXPECT_EQ(Number("SELECT COUNT(*) FROM GETLATESTPS('1.1.3', 0) WHERE PSSOPINSTANCEUID = '1.8.6'"),
             1);
+}
+
+// Exams have thousands of images and frames, and each is looked up.
+TEST_F(ImageQueryServiceTest, AStateIsFoundWithoutReadingAllOfThem) {
+  Execute(
+      "INSERT INTO SERIESOBJECTS (SOPINSTANCEUID, SERIESINSTANCEUID, OBJECTNUMBER, FILEEXISTS)"
+      " SELECT '1.8.' || N, '1.1.4', 100 + N, 'Y'"
+      " FROM (SELECT FIRST 300 ROW_NUMBER() OVER () AS N FROM RDB$FIELDS)");
+  Execute(
+      "INSERT INTO PSOBJECTS (SOPINSTANCEUID)"
+      " SELECT SOPINSTANCEUID FROM SERIESOBJECTS WHERE OBJECTNUMBER BETWEEN 101 AND 120");
+  Execute(
+      "INSERT INTO REFSERIESOBJECTSMAPPING (SOPINSTANCEUID, REFSOPINSTANCEUID, REFFRAMENUMBER)"
+      " SELECT S.SOPINSTANCEUID, O.SOPINSTANCEUID, 0 FROM SERIESOBJECTS S, SERIESOBJECTS O"
+      " WHERE S.OBJECTNUMBER BETWEEN 101 AND 120 AND O.OBJECTNUMBER > 100");
+  const LentConnection connection = BorrowConnection(*GetADODBPool());
+  ReadRows(*connection, "SELECT PSSOPINSTANCEUID FROM GETLATESTPS('1.1.1', 0)");
+  EXPECT_EQ(ReadRows(*connection,
+                     "SELECT R.MON$RECORD_SEQ_READS FROM MON$TABLE_STATS T"
+                     " JOIN MON$RECORD_STATS R ON R.MON$STAT_ID = T.MON$RECORD_STAT_ID"
+                     " JOIN MON$ATTACHMENTS A ON A.MON$STAT_ID = T.MON$STAT_ID"
+                     " WHERE A.MON$ATTACHMENT_ID = CURRENT_CONNECTION"
+                     " AND T.MON$TABLE_NAME = 'PSOBJECTS'"),
+            "0");
 }
 
 TEST_F(ImageQueryServiceTest, KeyImagesAndThumbnailsNameTheirFrame) {
