@@ -9,8 +9,22 @@ namespace {
 
 using Integer = std::int64_t;
 
+constexpr bool IsBlank(char16_t c) {
+  return c <= u' ';
+}
+
+// How all lines are written as one: One,"two words","a ""quoted"" one"
+struct Marks {
+  char16_t delimiter = u',';
+  char16_t quote = u'"';
+  bool is_strict = false;  // otherwise blanks part the lines, too
+
+  bool Parts(char16_t c) const { return c == delimiter || (!is_strict && IsBlank(c)); }
+};
+
 struct StringList : Object {
   std::vector<Text, Counted<Text>> lines;
+  Marks marks;  // of DelimitedText
 
   Text& At(Integer index) {
     if (index < 0 || index >= static_cast<Integer>(lines.size())) {
@@ -62,53 +76,56 @@ void SetLines(StringList& list, const Text& text) {
   }
 }
 
-constexpr bool IsBlank(char16_t c) {
-  return c <= u' ';
-}
-
-// One,"two words","a ""quoted"" one"
-Text CommaText(const StringList& list) {
+Text Joined(const StringList& list, const Marks& marks) {
   Text text;
   for (const Text& line : list.lines) {
-    if (&line != &list.lines.front()) text += u',';
+    if (&line != &list.lines.front()) text += marks.delimiter;
     const bool is_plain =
-        std::ranges::none_of(line, [](char16_t c) { return IsBlank(c) || c == u',' || c == u'"'; });
+        std::ranges::none_of(line, [&](char16_t c) { return marks.Parts(c) || c == marks.quote; });
     if (is_plain && (!line.empty() || list.lines.size() > 1)) {
       text += line;
       continue;
     }
-    text += u'"';
-    for (const char16_t c : line) text.append(c == u'"' ? 2 : 1, c);
-    text += u'"';
+    text += marks.quote;
+    for (const char16_t c : line) text.append(c == marks.quote ? 2 : 1, c);
+    text += marks.quote;
   }
   return text;
 }
 
-// Blanks part the lines, too.
-void SetCommaText(StringList& list, const Text& text) {
+void Split(StringList& list, const Text& text, const Marks& marks) {
   list.lines.clear();
   std::size_t at = 0;
   const auto skip_blanks = [&] {
-    while (at < text.size() && IsBlank(text[at])) ++at;
+    while (!marks.is_strict && at < text.size() && IsBlank(text[at])) ++at;
   };
   skip_blanks();
-  bool expects_line = false;  // behind a comma
+  bool expects_line = false;  // behind a delimiter
   while (at < text.size() || expects_line) {
     Text line;
-    if (at < text.size() && text[at] == u'"') {
+    if (at < text.size() && text[at] == marks.quote) {
       for (++at; at < text.size(); ++at) {
-        if (text[at] == u'"' && (++at == text.size() || text[at] != u'"')) break;
+        if (text[at] == marks.quote && (++at == text.size() || text[at] != marks.quote)) break;
         line += text[at];
       }
     } else {
-      while (at < text.size() && !IsBlank(text[at]) && text[at] != u',') line += text[at++];
+      while (at < text.size() && !marks.Parts(text[at])) line += text[at++];
     }
     list.lines.push_back(std::move(line));
     skip_blanks();
-    expects_line = at < text.size() && text[at] == u',';
+    expects_line = at < text.size() && text[at] == marks.delimiter;
     if (expects_line) ++at;
     skip_blanks();
   }
+}
+
+Function Mark(char16_t Marks::*mark) {
+  return Native([mark](const StringList& list) { return Text(1, list.marks.*mark); });
+}
+Function SetMark(char16_t Marks::*mark) {
+  return Native([mark](StringList& list, const Text& character) {
+    list.marks.*mark = character.empty() ? u'\0' : character[0];
+  });
 }
 
 void SetValue(StringList& list, const Text& name, const Text& value) {
@@ -169,7 +186,16 @@ std::span<const Library::Line> StringListMembers() {
        Native([](List& list, Integer index) { return list.At(index); }),
        Native([](List& list, Integer index, const Text& text) { list.At(index) = text; })},
       {"property Text: string", Native(Lines), Native(SetLines)},
-      {"property CommaText: string", Native(CommaText), Native(SetCommaText)},
+      {"property CommaText: string", Native([](const List& list) { return Joined(list, {}); }),
+       Native([](List& list, const Text& text) { Split(list, text, {}); })},
+      {"property DelimitedText: string",
+       Native([](const List& list) { return Joined(list, list.marks); }),
+       Native([](List& list, const Text& text) { Split(list, text, list.marks); })},
+      {"property Delimiter: Char", Mark(&Marks::delimiter), SetMark(&Marks::delimiter)},
+      {"property QuoteChar: Char", Mark(&Marks::quote), SetMark(&Marks::quote)},
+      {"property StrictDelimiter: Boolean",
+       Native([](const List& list) { return list.marks.is_strict; }),
+       Native([](List& list, bool is_strict) { list.marks.is_strict = is_strict; })},
       {"property Names[Index: Integer]: string",
        Native([](List& list, Integer index) { return List::Name(list.At(index)); })},
       {"property Values[Name: string]: string", Native([](List& list, const Text& name) {

@@ -104,6 +104,12 @@ TEST(Pascal, DoesWhatTheLanguageSays) {
        " L.Sort; L.Values['c'] := '2'; L[0] := 'A'; Out.Write(L.CommaText + IntToStr(L.Count) +"
        " L.Values['c'] + L.Strings[1]) finally L.Free end end.",
        "A,b,c=232b;"},
+      {"var L: TStringList; begin L := TStringList.Create; L.Delimiter := '^';"
+       " L.DelimitedText := 'DOE^JANE ANN^'; Out.Write(IntToStr(L.Count) + L[2]);"
+       " L.StrictDelimiter := True; L.DelimitedText := 'DOE^JANE ANN^';"
+       " Out.Write(IntToStr(L.Count) + L[1]); L.QuoteChar := '|'; L[0] := 'D^E';"
+       " Out.Write(L.DelimitedText + L.Delimiter + L.CommaText) end.",
+       "4ANN;3JANE ANN;|D^E|^JANE ANN^^D^E,\"JANE ANN\",;"},
       {"{ a comment } (* and\n another *) begin // and this\n Out.Write('x') end.", "x;"},
       // The second operand is read only where it matters.
       {"var A: TStringList; begin if Assigned(A) and (A.Count > 0) then Out.Write('never') end.",
