@@ -8,6 +8,7 @@
 #include "database/connection/pools.h"
 #include "dicom/script/executor.h"
 #include "foundation/config/config_main.h"
+#include "foundation/config/dicom_settings.h"
 #include "foundation/config/system_settings.h"
 #include "foundation/convert_error.h"
 #include "foundation/log.h"
@@ -128,6 +129,13 @@ std::unique_ptr<TDicomReceiveModule> TDicomReceiveModule::Named(DbConnection& co
   query.Open({{"NAME", station_name}});
   if (!query.Fetch()) return nullptr;
   return std::unique_ptr<TDicomReceiveModule>(new TDicomReceiveModule(ReadSettings(query)));
+}
+
+std::unique_ptr<TDicomReceiveModule> TDicomReceiveModule::OfIngestion() {
+  const std::string name = Configuration().Dicom().DICOMIngestionStation.GetValue();
+  if (name.empty()) return nullptr;
+  const LentConnection connection = BorrowConnection(*GetADODBPool());
+  return Named(*connection, name);
 }
 
 void TDicomReceiveModule::CheckSkipObject(const TZRDicomObject& object) const {

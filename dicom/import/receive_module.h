@@ -38,6 +38,8 @@ class TDicomReceiveModule : public TImportCoordinatorModule {
   // By its name in the list of stations. Null when there is none that may send.
   static std::unique_ptr<TDicomReceiveModule> Named(DbConnection& connection,
                                                     const std::string& station_name);
+  // The station by whose rules objects are taken in that no other one has sent. Null without one.
+  static std::unique_ptr<TDicomReceiveModule> OfIngestion();
 
   bool HasStation() const { return settings_.ServiceID >= 0; }
   const ReceiveSettings& Settings() const { return settings_; }

@@ -11,6 +11,7 @@
 
 #include "dicom/import/bulk_import.h"
 #include "foundation/config/config_main.h"
+#include "foundation/config/dicom_settings.h"
 #include "foundation/config/system_settings.h"
 #include "tests/dicom/import/import_station.h"
 
@@ -25,6 +26,7 @@ using testing::IsEmpty;
 class FolderImportTest : public ImportStation {
  protected:
   ~FolderImportTest() override {
+    Configuration().Dicom().DICOMIngestionStation.SetValue("");
     Configuration().System().SkipImportingOfFoldersInLogfile.SetValue(false);
   }
 
@@ -121,6 +123,32 @@ TEST_F(FolderImportTest, FolderThatIsNotThereIsAnError) {
   imports_.Start(disc_ / "none");
   while (!imports_.IsStopped()) std::this_thread::sleep_for(std::chrono::milliseconds(5));
   EXPECT_THAT(imports_.GetErrorLog(), ElementsAre(HasSubstr((disc_ / "none").native())));
+}
+
+// As for objects that are handed in one by one: the first gets its number by the script, the second
+// isn't wanted, and the third is stored though the script fails.
+TEST_F(FolderImportTest, FollowsTheRulesForWhatIsHandedIn) {
+  Execute("INSERT INTO SERVICELIST (SERVICEID, SERVICENAME, AETITLE) VALUES (7, 'Ward', 'WARD')");
+  Execute(
+      "INSERT INTO RECEIVESERVICE (SERVICEID, ISSUEROFPATIENTID, CUSTOMSCRIPT) VALUES (7, 'HOSP',"
+      " 'var N: string; begin MyDicomObject.ReadTagString($0020, $0013, N);"
+      " MyDicomObject.SetSkipObject(N = ''2''); if N = ''3'' then StrToInt(''x'');"
+      " MyDicomObject.WriteTagString($0008, $0050, ''W'' + N) end.')");
+  Configuration().Dicom().DICOMIngestionStation.SetValue("Ward");
+  for (int number = 1; number <= 3; ++number) {
+    const std::string study = "1.2.3." + std::to_string(number);
+    const auto image =
+        CTImage{
+            .StudyInstanceUID = study, .SeriesInstanceUID = study + ".1", .InstanceNumber = number}
+            .Make();
+    image->StudyAttribute.AccessionNumber = "A" + std::to_string(number);
+    image->SaveToFile(disc_ / std::to_string(number));
+  }
+  Import();
+  EXPECT_EQ(imports_.GetStatus().ProcessedCount, 3);
+  EXPECT_THAT(imports_.GetErrorLog(), IsEmpty());
+  EXPECT_EQ(Rows("SELECT ACCESSIONNUMBER, ISSUEROFPATIENTID FROM PATIENTSTUDY ORDER BY 1"),
+            "A3 HOSP; W1 HOSP");
 }
 
 // Files that say the same UID hold different images: database and file must speak of one of them.
