@@ -76,6 +76,13 @@ constexpr SqlName kJoinUser =
     "LEFT JOIN USERLIST U"
     " ON U.USERNAME = T.USERNAME AND U.USERID = COALESCE(T.USERID, U.USERID)";
 
+// The name that this user has today, also after a merge with another one.
+constexpr SqlName kPresentUserName =
+    "COALESCE((SELECT FIRST 1 K.USERNAME"
+    " FROM USERNAMEHISTORY H JOIN USERLIST K ON K.USERID = H.USERID"
+    " WHERE H.USERNAME = T.USERNAME"
+    " AND COALESCE(T.USERID, USER_CALLED(T.USERNAME)) IN (H.USERID, H.MERGEDUSERID)), T.USERNAME)";
+
 constexpr SqlName kPatientOfEntry =
     "LOGGED_PATIENT(T.INTERNALPATIENTID, T.PATIENTID, T.ISSUEROFPATIENTID)";
 
@@ -174,7 +181,7 @@ class TAuditLogService : public TZRSecureRemoteADODataModule, public IAuditLogSe
     TSQLSelect log = SealedRows(kPatientAccess, kPatientName);
     log.AddCriteria(Within("T.ACCESSTIME", StartDate, EndDate));
     AddPatient(log, PatientID, PatientName, Issuer);
-    log.AddCriteria(Chosen("T.USERNAME", UserName));
+    log.AddCriteria(DoneBy(UserName));
     AddVisible(log, kPatientAccess, LoginUserID);
     AddPage(log, EntryOrder(PatientID), NewSearch, LastEntryID, QueryMaxRecords);
     return ReadSealed<TZRPatientLogInfoList>(*this, kPatientAccess, log);
@@ -239,7 +246,7 @@ class TAuditLogService : public TZRSecureRemoteADODataModule, public IAuditLogSe
     log.AddCriteria(Typed("T.INSTITUTIONNAME STARTING WITH ?", Institution));
     log.AddCriteria(Typed("UPPER(T.ACCESSIONNUMBER) = ?", ZRUpperCase(AccessionNumber)));
     AddPatient(log, PatientID, PatientName, Issuer);
-    log.AddCriteria(Chosen("T.USERNAME", UserName));
+    log.AddCriteria(DoneBy(UserName));
     AddVisible(log, kStudyAccess, LoginUserID);
     AddPage(log, EntryOrder(PatientID), NewSearch, LastEntryID, QueryMaxRecords);
     return ReadSealed<TZRStudyLogInfoList>(*this, kStudyAccess, log);
@@ -270,17 +277,7 @@ class TAuditLogService : public TZRSecureRemoteADODataModule, public IAuditLogSe
                                     const std::string& AccessionNumber, bool NewSearch,
                                     int PatientLastEntryID, int StudyLastEntryID, int LogAccessType,
                                     int QueryMaxRecords) override {
-    Sql done_by = Chosen("T.USERNAME", UserName);
-    if (!done_by.empty()) {
-      StringArray names = Column<StringArray>(*this, kOtherUserNamesSql, {{"NAME", UserName}});
-      names.push_back(UserName);
-      done_by = {
-          "T.USERNAME IN %s AND (T.USERID IS NULL"
-          " OR T.USERID = COALESCE((SELECT USERID FROM USERLIST WHERE USERNAME = ?), T.USERID)"
-          " OR EXISTS(SELECT 1 FROM USERLIST K JOIN USERNAMEHISTORY H ON H.USERID = K.USERID"
-          " WHERE K.USERNAME = ? AND H.MERGEDUSERID = T.USERID))",
-          InList(names), UserName, UserName};
-    }
+    const Sql done_by = DoneBy(UserName);
     const auto complete = [&](TSQLSelect& log, const AuditTable& table, int last_entry) {
       log.AddCriteria(Within("T.ACCESSTIME", StartDate, EndDate));
       AddPatient(log, PatientID, PatientName, Issuer);
@@ -333,11 +330,11 @@ class TAuditLogService : public TZRSecureRemoteADODataModule, public IAuditLogSe
     const Ref<TDetailedUser> reader = GetDetailedUserWithUserID(*this, CallerID(LoginUserID));
     const bool is_administrator =
         IsSystemWideAdmin && reader && reader->Role->IsSyswideAdmin == TPrivilegesValueType::pvtYes;
-    const Sql done_by = Chosen("T.USERNAME", UserName);
+    const Sql done_by = DoneBy(UserName);
     if (!done_by.empty()) {
       log.AddCriteria(done_by);
     } else if (!is_administrator && !AccessibleUserList.empty()) {
-      log.AddCriteria(IsIn("T.USERNAME", AccessibleUserList));
+      log.AddCriteria(IsIn(kPresentUserName, AccessibleUserList));
     }
     if (reader && !SeesEverything(*reader)) log.AddCriteria(DoneInFacilities(*reader));
     log.AddOrder({"T.TIMEFINISHED DESC"});
@@ -372,6 +369,20 @@ class TAuditLogService : public TZRSecureRemoteADODataModule, public IAuditLogSe
   }
 
  private:
+  // What the chosen user did, under whatever name and with whatever account. None if all are
+  // chosen.
+  Sql DoneBy(const std::string& user_name) {
+    if (Chosen("T.USERNAME", user_name).empty()) return {};
+    StringArray names = Column<StringArray>(*this, kOtherUserNamesSql, {{"NAME", user_name}});
+    names.push_back(user_name);
+    return {
+        "T.USERNAME IN %s AND (T.USERID IS NULL"
+        " OR T.USERID = COALESCE((SELECT USERID FROM USERLIST WHERE USERNAME = ?), T.USERID)"
+        " OR EXISTS(SELECT 1 FROM USERLIST K JOIN USERNAMEHISTORY H ON H.USERID = K.USERID"
+        " WHERE K.USERNAME = ? AND H.MERGEDUSERID = T.USERID))",
+        InList(names), user_name, user_name};
+  }
+
   // The UID with all others that its study has had.
   StringArray StudyUIDs(const std::string& uid) {
     StringArray uids = Column<StringArray>(*this, kOtherStudyUidsSql, {{"UID", uid}});

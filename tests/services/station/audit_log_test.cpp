@@ -12,6 +12,7 @@ namespace station {
 namespace {
 
 using testing::ElementsAre;
+using testing::SizeIs;
 
 class AuditLogTest : public WorklistTest {
  protected:
@@ -280,7 +281,15 @@ TEST_F(AuditLogTest, WhatColleaguesDidStaysInSightUnderTheirFormerNames) {
   CoAuditLogService log(reader);
   EXPECT_THAT(What(StudyLog(reader)), ElementsAre("former", "smith"));
   EXPECT_THAT(What(UserLog(reader, "jones", 0)), ElementsAre("former", "smith"));
-  EXPECT_EQ(log.GetPrintLogList(0, 0, 0, "", "", true, 0, 9, false, {}).size(), 2U);
+  EXPECT_THAT(log.GetStudyLogList(0, 0, 0, 0, 0, "", "", "", "", "", "jones", true, 0, 9),
+              SizeIs(2));
+  EXPECT_THAT(log.GetPatientLogList(0, 0, 0, "", "", "", "jones", true, 0, 9), SizeIs(2));
+  for (const char* chosen : {"", "jones"}) {
+    for (const StringArray& accessible : {StringArray{}, StringArray{"jones"}}) {
+      EXPECT_THAT(log.GetPrintLogList(0, 0, 0, "", chosen, true, 0, 9, false, accessible),
+                  SizeIs(2));
+    }
+  }
 }
 
 TEST_F(AuditLogTest, PrintsAndActivitiesAreListedToo) {
