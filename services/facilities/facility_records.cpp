@@ -60,8 +60,7 @@ void SaveDepartments(DbClient& db, TFacilityInfo& facility) {
                                              " WHERE INTERNALFACILITYID = ?"
                                              " AND INTERNALDEPTID NOT IN %s",
                                              id, InList(departments)});
-  Execute(db, {"UPDATE DEPARTMENTS SET DEPTNAME = NEW_UID() WHERE INTERNALDEPTID IN %s",
-               InList(leaving)});
+  for (const int key : leaving) kFacilityDepartments.Vacate(db, key);
   Execute(db, {"DELETE FROM ROOMS WHERE INTERNALROOMID NOT IN %s AND INTERNALDEPTID IN"
                " (SELECT INTERNALDEPTID FROM DEPARTMENTS WHERE INTERNALFACILITYID = ?)",
                InList(rooms), id});

@@ -174,6 +174,9 @@ TEST_F(FacilityTest, RoomsMoveWithWhatStandsInThem) {
   const TRISResourceInfoList older = east.ResourceInfoList;
   east.TemplateStream = {};
 
+  Execute("INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, INTERNALDEPARTMENTID) VALUES ('1.4', :OLD)",
+          {{"OLD", east.DepartmentList[0].InternalDepartmentID}});
+
   // The rooms of a department that goes move on to one that gets its name.
   TDepartmentInfo successor;
   successor.InternalDepartmentID = -1;
@@ -185,6 +188,7 @@ TEST_F(FacilityTest, RoomsMoveWithWhatStandsInThem) {
   east = facilities_.GetFacility(id);
   ASSERT_THAT(east.DepartmentList, SizeIs(1));
   EXPECT_THAT(east.DepartmentList[0].RoomList, SizeIs(2));
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE DEPARTMENTNAME = 'RADIOLOGY'"), 1);
   const auto is_moved = [&] {
     const TRISResourceInfoList stored = facilities_.GetFacility(id).ResourceInfoList;
     return stored.size() == 1 &&
