@@ -121,18 +121,21 @@ TEST_F(RoutingRuleTest, RulesAreSavedWithTheirDestinationsAndSeenByTheirFacility
 }
 
 // Exams would go nowhere from then on, and nobody would be told.
-TEST_F(RoutingRuleTest, AFormOpenedBeforeAStationWasRenamedLeavesItsName) {
+TEST_F(RoutingRuleTest, AFormOpenedBeforeARenamingLeavesTheNewNames) {
   Execute("INSERT INTO SERVICELIST (SERVICEID, SERVICENAME) VALUES (1, 'PACS')");
   Execute("INSERT INTO SERVICELIST (SERVICEID, SERVICENAME) VALUES (2, 'ARCHIVE')");
-  auto destination =
-      Post({Rule(-1, "A", "")}, {Destination(-1, "A", "PACS")}).saved_destinations[0];
+  Execute("INSERT INTO FACILITIES (FACILITYNAME) VALUES ('EAST')");
+  const Answer opened = Post({Rule(-1, "A", "EAST")}, {Destination(-1, "A", "PACS")});
+  auto destination = opened.saved_destinations[0];
   Execute("UPDATE SERVICELIST SET SERVICENAME = 'NEW PACS' WHERE SERVICEID = 1");
+  Execute("UPDATE FACILITIES SET FACILITYNAME = 'NORTH'");
   const auto names = [] {
     return Each(Read("admin").destinations,
                 &TZRRoutingRuleDetailDestinationMapInfo::DestinationName);
   };
-  EXPECT_EQ(Post({}, {destination}).result.ErrorMessage, "");
+  EXPECT_EQ(Post({opened.saved[0]}, {destination}).result.ErrorMessage, "");
   EXPECT_THAT(names(), ElementsAre("NEW PACS"));
+  EXPECT_EQ(Read("admin").rules[0].Facility, "NORTH");
   destination.DestinationName = "ARCHIVE";
   Post({}, {destination});
   EXPECT_THAT(names(), ElementsAre("ARCHIVE"));
