@@ -124,6 +124,7 @@ void TZRPSAttribute::AddImageReferences(std::span<DcmItem* const> images, std::u
 
 void TZRPSAttribute::DeleteImageReference(TZRDicomImage& image) {
   if (!is_updating_) KeepLastChange();
+  SettleTableWindows(*State(), *this);
   if (State()->deleteImageReference(*image.DicomInfo().Dataset()).bad()) {
     throw EPSException("Image reference removal failed.");
   }
@@ -215,7 +216,10 @@ _TPresentationStateHnd* TZRPSAttribute::Handle() const {
 
 void TZRPSAttribute::Change(PSChange change, const char* refusal,
                             const std::function<bool(_TPresentationStateHnd*)>& edit) {
-  Edit(change, refusal, [&](auto&) { return edit(Handle()); });
+  Edit(change, refusal, [&](auto& state) {
+    SettleTableWindows(state, *this);
+    return edit(Handle());
+  });
 }
 
 void TZRPSAttribute::Write() const {

@@ -30,9 +30,8 @@ static quennic::DVPSTableWindow TableWindow(quennic::TPresentationState& state,
   return {attributes.VOILUTWindowCenter(), attributes.VOILUTWindowWidth()};
 }
 
-// Whoever changes what is seen of one of them leaves that to the others, whatever becomes of it.
-static void SettleTableWindows(quennic::TPresentationState& state,
-                               const TZRPSDisplayAttributes& attributes) {
+void SettleTableWindows(quennic::TPresentationState& state,
+                        const TZRPSDisplayAttributes& attributes) {
   const bool have_own =
       std::ranges::any_of(state.vois, [](const auto& voi) { return voi.table_window.has_value(); });
   quennic::DVPSTableWindow common;
@@ -92,6 +91,7 @@ void TZRPSAttribute::SetVOIWindow(const NewVOIWindow& window) {
   }
 
   Edit(PSChange::Display, kRefusal, [&](quennic::TPresentationState& state) {
+    SettleTableWindows(state, *this);
     std::vector<quennic::ImageFrame> images;
     for (const std::string& uid : window.ImageUIDs) {
       const auto* image = state.references.findImageReference(uid);

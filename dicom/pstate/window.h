@@ -27,6 +27,10 @@ std::optional<TZRVOIWindow> ReadVOI(quennic::TPresentationState& state,
                                     const quennic::DVPSSoftcopyVOI& voi,
                                     const TZRPSDisplayAttributes& attributes,
                                     bool has_negative_values);
+// Gives each table a window of its own, as it is seen: to be called before anything that changes or
+// removes one of them, which would change the others.
+void SettleTableWindows(quennic::TPresentationState& state,
+                        const TZRPSDisplayAttributes& attributes);
 TLUTSequence ReadTable(const quennic::LookupTable& table, bool has_negative_values);
 
 }  // namespace station
