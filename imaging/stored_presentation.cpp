@@ -101,8 +101,8 @@ Float64Pair StoredPresentation::PixelSpacing(const TZRDicomImage& image, int num
 
 MeasuredImage StoredPresentation::ReadMeasuredImage(const TZRDicomImage& image, int number,
                                                     std::shared_ptr<const ImageFrame> frame) const {
-  MeasuredImage measured = station::ReadMeasuredImage(
-      image, number, std::move(frame), PixelSpacing(image, number), attributes_.SUVType());
+  MeasuredImage measured = station::ReadMeasuredImage(image, number, std::move(frame),
+                                                      PixelSpacing(image, number), SUVType());
   const std::string uid = image.SeriesObjectAttribute.SOPInstanceUID();
   if (const auto* const area = state_->displayed_areas.find(uid, number + 1)) {
     measured.PixelRatio = 1 / area->getPixelAspectRatio();

@@ -44,6 +44,10 @@ class StoredPresentation {
   // it differs from the image.
   MeasuredImage ReadMeasuredImage(const TZRDicomImage& image, int number,
                                   std::shared_ptr<const ImageFrame> frame) const;
+  // The unit for the values of PET images; none is that of the image. Whoever looks at them may
+  // choose another one than the state has.
+  std::string SUVType() const { return suv_type_.value_or(attributes_.SUVType()); }
+  void SetSUVType(TSUVType type) { suv_type_ = NameOf(type); }
 
  private:
   bool AppliesTo(std::string_view sop_instance_uid, int number) const;
@@ -51,6 +55,7 @@ class StoredPresentation {
   std::shared_ptr<quennic::TPresentationState> state_;
   TZRPSDisplayAttributes attributes_;
   bool tells_shape_;  // whether high values are dark
+  std::optional<std::string> suv_type_;
 };
 
 }  // namespace station

@@ -59,6 +59,10 @@ double BodySize(TSUVType type, const UptakeData& data) {
 
 }  // namespace
 
+bool IsPET(const TZRDicomImage& image) {
+  return image.SeriesObjectAttribute.SOPClassUID() == "1.2.840.10008.5.1.4.1.1.128";
+}
+
 UptakeData ReadUptakeData(const TZRDicomImage& image) {
   const TZRRadiopharmaceuticalInfoSeq tracer(image.File());
   const auto& instance = image.SeriesObjectAttribute;

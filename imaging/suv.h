@@ -8,6 +8,8 @@
 
 namespace station {
 
+bool IsPET(const TZRDicomImage& image);
+
 // Input for the standardized uptake values (SUV) of a PET image. They compare how much of a tracer
 // the tissue holds with an even spread over the whole body.
 struct UptakeData {

@@ -44,8 +44,7 @@ std::string FirstOf(const AnnotatedImage& image, std::initializer_list<DcmTagKey
 
 // In SUV for PET, where the image tells enough for that.
 std::string WindowValue(const AnnotatedImage& image, double value) {
-  constexpr char kPETImage[] = "1.2.840.10008.5.1.4.1.1.128";
-  if (image.Image.SeriesObjectAttribute.SOPClassUID() == kPETImage) {
+  if (IsPET(image.Image)) {
     if (const auto unit = ValueOfSUV(image.SUVType, image.Image)) {
       return fmt::format("{:f}", value / *unit);
     }

@@ -26,10 +26,6 @@ constexpr SUVUnit kSUVUnits[] = {
 constexpr PETUnit kActivity{"Max: ", "Mean: ", " Bq/mL"};
 constexpr PETUnit kUptake{"", "", " g/mL"};
 
-bool IsPET(const TZRDicomImage& image) {
-  return image.SeriesObjectAttribute.SOPClassUID() == "1.2.840.10008.5.1.4.1.1.128";
-}
-
 std::optional<PETUnit> UnitOfSUV(const TZRDicomImage& image, std::string_view suv_type) {
   const UptakeData data = ReadUptakeData(image);
   if (data.SeriesDateTimeOverwritten) return {};
@@ -123,6 +119,11 @@ std::string InUnit(std::string_view name, double value, const PETUnit& unit) {
 TSUVType SUVTypeOf(std::string_view name) {
   const auto* const found = std::ranges::find(kSUVUnits, name, &SUVUnit::Name);
   return found == std::end(kSUVUnits) ? TSUVType::suvtNone : found->Type;
+}
+
+std::string_view NameOf(TSUVType type) {
+  const auto* const found = std::ranges::find(kSUVUnits, type, &SUVUnit::Type);
+  return found == std::end(kSUVUnits) ? std::string_view() : found->Name;
 }
 
 std::optional<PETUnit> ChoosePETUnit(const TZRDicomImage& image, std::string_view suv_type) {

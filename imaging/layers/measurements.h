@@ -13,8 +13,9 @@
 
 namespace station {
 
-// What a presentation state calls "SUVlbm", say; none for all else.
+// What a presentation state calls "SUVlbm", say; none for all else. And back, empty for none.
 TSUVType SUVTypeOf(std::string_view name);
+std::string_view NameOf(TSUVType type);
 
 // How the values of a PET image are told, or those of a dose.
 struct PETUnit {

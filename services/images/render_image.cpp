@@ -17,6 +17,7 @@
 #include "imaging/pixel_probe.h"
 #include "imaging/read_frame.h"
 #include "imaging/stored_presentation.h"
+#include "imaging/suv.h"
 #include "platform/jpeg_encoder.h"
 #include "platform/png_encoder.h"
 #include "services/images/frame_store.h"
@@ -277,6 +278,8 @@ View::View(const LoadedImage& loaded, const TImageRequestInfo& request)
   TZRDicomImage& image = *loaded.Image;
   const int number = request.ImageFrameNumber;
   if (loaded.PresentationState) stored.emplace(loaded.PresentationState->DicomInfo());
+  // For regions as for the texts around.
+  if (stored && request.DoCacheImageOutput && IsPET(image)) stored->SetSUVType(request.SUVType);
   spacing =
       stored ? stored->PixelSpacing(image, number) : image.ImageAttribute.PixelSpacing(number);
 
@@ -313,7 +316,8 @@ Bitmap Draw(const LoadedImage& loaded, const TImageRequestInfo& request, View& v
   const Layers layers = stored ? ChooseLayers(*stored, uid, request)
                         : own  ? own->Shutters(uid, number)
                                : Layers();
-  const PictureTexts texts = ChooseTexts(loaded, request);
+  PictureTexts texts = ChooseTexts(loaded, request);
+  if (stored) texts.SUVType = SUVTypeOf(stored->SUVType());
   const bool shows_overlays =
       !request.IsThumbnail && Configuration().Drawing().DisplayOverlays.GetValue();
   const Overlays overlays{.Marks = {&layers},

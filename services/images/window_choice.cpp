@@ -12,15 +12,13 @@
 namespace station {
 namespace {
 
-constexpr char kPETImage[] = "1.2.840.10008.5.1.4.1.1.128";
-
 // The window of a preset, which for nuclear medicine begins at its center and for PET is told in
 // standardized uptake values.
 WindowLevel PresetWindow(const TImageRequestInfo& request, const TZRDicomImage& image) {
   WindowLevel window{request.WindowWidth, request.WindowCenter};
   if (IsNuclearMedicine(image.SeriesAttribute.Modality())) window.Center += window.Width / 2;
   if (request.ClampMode) window.Center = window.Width / 2;
-  if (image.SeriesObjectAttribute.SOPClassUID() == kPETImage) {
+  if (IsPET(image)) {
     const double value = ValueOfSUV(request.SUVType, image).value_or(1);
     window = {window.Width * value, window.Center * value};
   }

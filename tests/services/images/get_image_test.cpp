@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include <algorithm>
+#include <set>
 
 #include "contract/object_storage_service.h"
 #include "contract/patient_merge_service.h"
@@ -516,14 +517,43 @@ TEST_F(GetImageTest, GivesOutLossyObjectsAsWanted) {
   }
 }
 
+void MakePET(TZRDicomObject& object) {
+  object.DicomInfo().SetTagStr({0x0008, 0x0016}, "1.2.840.10008.5.1.4.1.1.128");
+  object.SeriesAttribute.Modality = "PT";
+  object.PatientAttribute.PatientsWeight = 70;
+  object.PatientAttribute.PatientsSize = 170;
+  TDicomInfo tracer(object.File(), object.DicomInfo().FirstItem({0x0054, 0x0016}));
+  tracer.SetTagFloatArray({0x0018, 0x1074}, {70e6});
+}
+
+TEST_F(GetImageTest, RegionsOfPETAreToldInTheUnitThatTheUserHasChosen) {
+  const CTImage large{.Size = 400};
+  const auto made = large.Make();
+  MakePET(*made);
+  const auto image = std::dynamic_pointer_cast<TZRDicomImage>(ReadDicomObject(made->ToBytes()));
+  const auto state = TZRDicomPS::CreateFromImage(*image);
+  state->PSAttribute.AttachImage(image, 0);
+  state->PSAttribute.AddFigure(0,
+                               {.Type = QUENNIC_FIGURE_CIRCLE, .Points = {{150, 150}, {170, 150}}});
+  state->PSAttribute.SUVType = "SUVbw";
+  ProcessObject(*image);
+  ProcessObject(*state);
+
+  TImageRequestInfo request = Request(large);
+  request.PSSOPInstanceUID = state->SeriesObjectAttribute.SOPInstanceUID();
+  request.PSSeriesUID = state->SeriesAttribute.SeriesInstanceUID();
+  request.ShowAnnotations = true;
+  std::set<std::vector<unsigned char>> pictures;
+  for (const TSUVType type :
+       {TSUVType::suvtNone, TSUVType::suvtBw, TSUVType::suvtLbm, TSUVType::suvtBsa}) {
+    request.SUVType = type;
+    pictures.insert(GetImage(request).Pixels);
+  }
+  EXPECT_EQ(pictures.size(), 4);
+}
+
 TEST_F(GetImageTest, PresetsForPETAreUptakeValues) {
-  Import([](TZRDicomObject& object) {
-    object.DicomInfo().SetTagStr({0x0008, 0x0016}, "1.2.840.10008.5.1.4.1.1.128");
-    object.SeriesAttribute.Modality = "PT";
-    object.PatientAttribute.PatientsWeight = 70;
-    TDicomInfo tracer(object.File(), object.DicomInfo().FirstItem({0x0054, 0x0016}));
-    tracer.SetTagFloatArray({0x0018, 0x1074}, {70e6});
-  });
+  Import(MakePET);
   TImageRequestInfo request = Request(image_);
   request.ApplyWLPreset = true;
   request.WindowWidth = 0.5;  // from 0 on
