@@ -9,6 +9,7 @@
 #include "database/connection/db_statement.h"
 #include "dicom/factory.h"
 #include "dicom/identity.h"
+#include "dicom/import/object_update.h"
 #include "dicom/import/parent_info.h"
 #include "dicom/object_file.h"
 #include "dicom/pstate/presentation_state.h"
@@ -163,6 +164,7 @@ class TImageRenderService : public TZRSecureRemoteDataModule, public IImageRende
           Identified(ReadStoredDicomObject(located.object.VolumeID, located.object.LocalFileID),
                      located.object.SOPInstanceUID);
       Correct(*object, located.object.SeriesInstanceUID, located.object.State);
+      UpdateReferences(*Connection(), *object);
       CompressionOptions options;
       options.TransferSyntaxUID = ImageRequest.TransferSyntaxUID.empty()
                                       ? "1.2.840.10008.1.2.1"

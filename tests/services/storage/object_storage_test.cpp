@@ -434,10 +434,18 @@ TEST_F(ObjectStorageTest, AStateNamesTheSeriesThatItsImagesHaveGot) {
   };
   const std::string series = fetch(*image)->SeriesAttribute.SeriesInstanceUID();
   EXPECT_NE(series, ct_.SeriesInstanceUID);
-  const auto fetched = std::dynamic_pointer_cast<TZRDicomPS>(fetch(*state));
-  const auto references = fetched->PSAttribute.ImageReferences();
-  ASSERT_THAT(references, SizeIs(1));
-  EXPECT_EQ(references[0].SeriesUID, series);
+
+  TImageRequestInfo shown;
+  shown.StudyInstanceUID = other.StudyInstanceUID;
+  shown.ImageSOPInstanceUID = state->SeriesObjectAttribute.SOPInstanceUID();
+  Binary for_viewers;
+  EXPECT_EQ(CoImageRenderService(admin_).GetDICOMObject(shown, for_viewers).ErrorString, "");
+  for (const auto& object : {fetch(*state), ReadDicomObject(std::span(for_viewers))}) {
+    const auto fetched = std::dynamic_pointer_cast<TZRDicomPS>(object);
+    const auto references = fetched->PSAttribute.ImageReferences();
+    ASSERT_THAT(references, SizeIs(1));
+    EXPECT_EQ(references[0].SeriesUID, series);
+  }
 }
 
 TEST_F(ObjectStorageTest, DeletingNeedsTheRightForTheKindOfObject) {
