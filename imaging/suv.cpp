@@ -121,6 +121,8 @@ std::optional<double> ValueOfSUV(TSUVType type, const TZRDicomImage& image) {
     if (const double uptake = attribute.SUVScaleFactor(); uptake > 0) return 1 / uptake;
     activity_of_count = attribute.ActivityConcentrationScaleFactor();
     if (!(activity_of_count > 0)) return std::nullopt;
+  } else if (units != "BQML" && !units.empty()) {
+    return std::nullopt;
   }
   const std::optional<double> activity = ActivityOfSUV(type, ReadUptakeData(image));
   if (!activity) return std::nullopt;

@@ -30,7 +30,8 @@ UptakeData ReadUptakeData(const TZRDicomImage& image);
 // The activity, in Bq/ml, of tissue whose SUV is 1. By body weight where the data don't allow what
 // `type` asks for; nothing where they allow not even that.
 std::optional<double> ActivityOfSUV(TSUVType type, const UptakeData& data);
-// The same in the units in which the image has its values: activity, uptake or counts.
+// The same in the units in which the image has its values: activity, uptake or counts. Nothing for
+// others.
 std::optional<double> ValueOfSUV(TSUVType type, const TZRDicomImage& image);
 
 }  // namespace station

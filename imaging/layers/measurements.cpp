@@ -128,7 +128,7 @@ std::string_view NameOf(TSUVType type) {
 
 std::optional<PETUnit> ChoosePETUnit(const TZRDicomImage& image, std::string_view suv_type) {
   const std::string units = image.ImageAttribute.Units();
-  const bool is_activity = units != "GML" && units != "CNTS";
+  const bool is_activity = units == "BQML" || units.empty();  // not the flow of blood, say
   if (is_activity && !suv_type.empty()) {
     if (auto unit = UnitOfSUV(image, suv_type)) {
       unit->IsStored = IsPET(image);

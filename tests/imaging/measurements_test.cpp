@@ -177,6 +177,7 @@ TEST_F(PETLabelTest, TellsUptakeWhereItIsKnown) {
   EXPECT_EQ(Label("BQML", "SUVbsa"), Label("BQML", "")) << "nobody knows the height";
   EXPECT_EQ(Label("GML", "SUVbw"), "3000.00 g/mL\n2000.00 g/mL") << "they are uptake values";
   EXPECT_EQ(Label("CNTS", ""), "Mean: 2000 \nStd Dev: 1154.7 ") << "without a factor";
+  EXPECT_EQ(Label("MLMING", "SUVbw"), Label("CNTS", "")) << "the flow of blood";
   image_->ImageAttribute.SetTagStr({0x7053, 0x0010}, "Philips PET Private Group");
   const auto add_factor = [&](int element, const char* value) {
     auto* const factor = new DcmDecimalString(DcmTag(0x7053, element, EVR_DS));

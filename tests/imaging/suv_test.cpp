@@ -66,6 +66,8 @@ TEST(SUV, GoesByTheTimesThatMakersTell) {
         << c.name;
     image->ImageAttribute.Units = "GML";
     EXPECT_EQ(ValueOfSUV(TSUVType::suvtBw, *image), 1) << "they are uptake values already";
+    image->ImageAttribute.Units = "MLMING";
+    EXPECT_FALSE(ValueOfSUV(TSUVType::suvtBw, *image)) << "they are the flow of blood";
   }
 }
 
