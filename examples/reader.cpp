@@ -150,11 +150,15 @@ class TSeriesView : public example::TImageView {
   // What is changed at one slice then holds for all others of its size that have no state yet.
   void HoldForOthers(const std::shared_ptr<TZRDicomPS>& state) {
     const TImageInfoItem& shown = series_.ImageInfoArray[shown_];
+    const auto has_same_spacing = [&](const TImageInfoItem& image) {  // or lengths would be wrong
+      return image.PixelSpacing->PixelSpacing0 == shown.PixelSpacing->PixelSpacing0 &&
+             image.PixelSpacing->PixelSpacing1 == shown.PixelSpacing->PixelSpacing1;
+    };
     std::vector<TImageReferenceInfo> others;
     for (const TImageInfoItem& image : series_.ImageInfoArray) {
       if (image.ImageSOPInstanceUID == shown.ImageSOPInstanceUID || image.NumberOfFrames > 1 ||
-          image.Rows != shown.Rows || image.Cols != shown.Cols || !image.PSSOPInstanceUID.empty() ||
-          states_.contains(image.ImageSOPInstanceUID))
+          image.Rows != shown.Rows || image.Cols != shown.Cols || !has_same_spacing(image) ||
+          !image.PSSOPInstanceUID.empty() || states_.contains(image.ImageSOPInstanceUID))
         continue;
       others.push_back({.StudyUID = study_,
                         .SeriesUID = image.RefSeriesInstanceUID.empty()

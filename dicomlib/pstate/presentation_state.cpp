@@ -197,8 +197,16 @@ OFCondition TPresentationState::setDisplayedArea(const View& view, Applicability
 }
 
 OFCondition TPresentationState::setUprightView(const View& view, Applicability applicability) {
-  return changeAreas(applicability,
-                     [&](DVPSDisplayedArea& area) { return area.setUprightView(view); });
+  const DVPSDisplayedArea* const current = getDisplayedAreaSelection();
+  return changeAreas(applicability, [&](DVPSDisplayedArea& area) {
+    // Of all images, some may not know their size.
+    const bool fits = applicability == Applicability::AllImages && &area != current &&
+                      view.size_mode == View::SizeMode::TrueSize && !area.hasPixelSpacing();
+    if (!fits) return area.setUprightView(view);
+    View whole = view;
+    whole.size_mode = View::SizeMode::ScaleToFit;
+    return area.setUprightView(std::move(whole));
+  });
 }
 
 OFCondition TPresentationState::setFlip(bool flip, Applicability applicability) {

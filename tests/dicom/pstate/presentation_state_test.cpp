@@ -231,6 +231,35 @@ TEST_F(PresentationStateTest, HoldsForSlicesThatNobodyHasOpened) {
 }
 
 // Attributes are written into the data set at once, and all else when it is asked for.
+// Or what is measured there would be wrong.
+TEST_F(PresentationStateTest, WhoeverZoomsAllImagesLeavesEachItsSpacing) {
+  const auto larger = MakeImage(2), unknown = MakeImage(3);
+  larger->ImageAttribute.SetTagStr({0x0028, 0x0030}, "1.5\\1.5");
+  unknown->ImageAttribute.RemoveTag({0x0028, 0x0030});
+  for (const auto& image : {larger, unknown}) state_.AddNewImageReference(*image, 0);
+  state_.ImageSelectedAll = true;
+  const auto info_of = [&](const std::shared_ptr<TZRDicomImage>& image) {
+    state_.AttachImage(image, 0);
+    return state_.DisplayedAreaInfo();
+  };
+  state_.SetDisplayedArea({10, 5, 40, 50});
+  state_.SetHFlip(true);
+  TZRPSDisplayedAreaInfo info = info_of(image_);
+  info.SizeMode = DVPSD_trueSize;
+  state_.SetDisplayedAreaInfo(info);
+  EXPECT_EQ(info_of(larger).DisplayedArea, info.DisplayedArea);
+  EXPECT_EQ(info_of(larger).SizeMode, DVPSD_trueSize);
+  EXPECT_EQ(info_of(larger).PresentationPixelSpacing, Float64Pair(1.5, 1.5));
+  EXPECT_EQ(info_of(unknown).SizeMode, DVPSD_scaleToFit) << "nobody knows its size";
+  EXPECT_FALSE(info_of(unknown).PresentationPixelSpacing.IsValid());
+
+  info = info_of(unknown);
+  info.PresentationPixelSpacing = {0.2, 0.2};
+  state_.SetDisplayedAreaInfo(info);
+  EXPECT_EQ(info_of(unknown).PresentationPixelSpacing, Float64Pair(0.2, 0.2)) << "calibrated";
+  EXPECT_EQ(info_of(image_).PresentationPixelSpacing, Float64Pair(0.7, 0.7));
+}
+
 TEST_F(PresentationStateTest, AnAttributeIsAStepOfItsOwn) {
   state_.SetupRevisionCache(10);
   state_.InvertImage();
