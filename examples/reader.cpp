@@ -160,7 +160,8 @@ class TSeriesView : public example::TImageView {
           image.Rows != shown.Rows || image.Cols != shown.Cols || !has_same_spacing(image) ||
           !image.PSSOPInstanceUID.empty() || states_.contains(image.ImageSOPInstanceUID))
         continue;
-      others.push_back({.StudyUID = study_,
+      // The exam may have joined another one since it was opened.
+      others.push_back({.StudyUID = state->StudyAttribute.StudyInstanceUID(),
                         .SeriesUID = image.RefSeriesInstanceUID.empty()
                                          ? series_.SeriesInstanceUID
                                          : image.RefSeriesInstanceUID,  // of a key image
