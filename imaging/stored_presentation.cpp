@@ -93,8 +93,10 @@ Float64Pair StoredPresentation::PixelSpacing(const TZRDicomImage& image, int num
   const auto* const area = state_->displayed_areas.find(uid, number + 1);
   const Float64Pair stated =
       area ? Float64Pair{area->rowSpacing(), area->columnSpacing()} : Float64Pair();
-  // The detector's spacing isn't that of the body, which the image may know.
-  const bool is_own = stated.IsValid() && !IsSame(stated, attribute.ImagerPixelSpacing(number)) &&
+  // The detector's spacing isn't that of the body, which the image may know. Some states have that
+  // of the first frame for all.
+  const bool is_own = stated.IsValid() && !IsSame(stated, attribute.PixelSpacing(0)) &&
+                      !IsSame(stated, attribute.ImagerPixelSpacing(number)) &&
                       !IsSame(stated, attribute.NominalScannedPixelSpacing());
   return is_own ? stated : attribute.PixelSpacing(number);
 }

@@ -1,5 +1,6 @@
 #include "dicomlib/pstate/displayed_areas.h"
 
+#include <algorithm>
 #include <cmath>
 #include <limits>
 #include <string_view>
@@ -66,8 +67,8 @@ void put_pair(DcmItem& item, const DcmTag& tag, const std::string& first,
   PutStringElement(tag, (first + '\\' + second).c_str(), &item);
 }
 
-// An area that shows the whole image; null when the image doesn't tell its size.
-std::unique_ptr<DVPSDisplayedArea> show_all_of(DcmItem& image) {
+// An area that shows a whole frame, from 1; null when the image doesn't tell its size.
+std::unique_ptr<DVPSDisplayedArea> show_all_of(DcmItem& image, std::uint32_t frame = 1) {
   View view;
   view.right = GetUint16Element(&image, DCM_Columns);
   view.bottom = GetUint16Element(&image, DCM_Rows);
@@ -76,13 +77,13 @@ std::unique_ptr<DVPSDisplayedArea> show_all_of(DcmItem& image) {
   auto area = std::make_unique<DVPSDisplayedArea>();
   for (const DcmTagKey& tag :
        {DCM_PixelSpacing, DCM_NominalScannedPixelSpacing, DCM_ImagerPixelSpacing}) {
-    DcmElement* spacing = find_in_image(image, tag);
+    DcmElement* spacing = find_in_image(image, tag, frame);
     double rows = 0, columns = 0;
     if (spacing && spacing->getVM() == 2 && ReadDecimal(*spacing, rows, 0).good() &&
         ReadDecimal(*spacing, columns, 1).good() && area->setPixelSpacing(columns, rows).good())
       break;
   }
-  DcmElement* ratio = find_in_image(image, DCM_PixelAspectRatio);
+  DcmElement* ratio = find_in_image(image, DCM_PixelAspectRatio, frame);
   Sint32 height = 0, width = 0;
   if (!area->hasPixelSpacing() && ratio && ratio->getSint32(height, 0).good() &&
       ratio->getSint32(width, 1).good())
@@ -274,15 +275,14 @@ OFCondition DVPSDisplayedArea_PList::write(DcmItem& dataset) {
 
 OFCondition DVPSDisplayedArea_PList::createFromImage(
     DcmItem& image, const DVPSReferencedSeries_PList& all_references, std::uint32_t frame) {
-  const auto area = show_all_of(image);
-  if (!area) return EC_TagNotFound;
+  if (!show_all_of(image)) return EC_TagNotFound;
   ImageFrame shown = identity_of(image);
   const bool every_frame = shown.number_of_frames > 1 && frame == 0;
   if (shown.number_of_frames > 1) shown.frame = frame;
   remove(all_references, shown,
          shown.frame ? Applicability::CurrentFrame : Applicability::CurrentImage);
   for (std::uint32_t i = 1; i <= (every_frame ? shown.number_of_frames : 1); ++i) {
-    auto shows = std::make_unique<DVPSDisplayedArea>(*area);
+    auto shows = show_all_of(image, every_frame ? i : std::max(shown.frame, 1u));
     shows->images.addImageReference(shown.sop_class_uid, shown.sop_instance_uid,
                                     every_frame ? i : shown.frame);
     append(std::move(shows));

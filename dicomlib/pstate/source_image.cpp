@@ -42,7 +42,7 @@ bool is_monochrome1(DcmItem& image) {
   return photometric == "MONOCHROME1" || photometric == "MONOCHROME 1";
 }
 
-DcmElement* find_in_image(DcmItem& image, const DcmTagKey& tag) {
+DcmElement* find_in_image(DcmItem& image, const DcmTagKey& tag, std::uint32_t frame) {
   const std::string sop_class = text_of(image, DCM_SOPClassUID);
   if (std::find(std::begin(kEnhancedClasses), std::end(kEnhancedClasses), sop_class) ==
       std::end(kEnhancedClasses))
@@ -51,9 +51,8 @@ DcmElement* find_in_image(DcmItem& image, const DcmTagKey& tag) {
        element = image.nextInContainer(element)) {
     if (element->getTag() == tag) return static_cast<DcmElement*>(element);
     DcmObject* searched = element->ident() == EVR_SQ ? element : nullptr;
-    // What the first frame lacks none has: there may be thousands.
     if (searched && element->getTag() == DCM_PerFrameFunctionalGroupsSequence)
-      searched = element->nextInContainer(nullptr);
+      searched = GetSequenceItem(&image, DCM_PerFrameFunctionalGroupsSequence, frame - 1);
     DcmStack found;
     if (searched && searched->search(tag, found, ESM_fromHere, OFTrue).good())
       return dynamic_cast<DcmElement*>(found.top());

@@ -18,7 +18,8 @@ ImageFrame identity_of(DcmItem& image);
 bool is_monochrome1(DcmItem& image);
 
 // The image's element with this tag. Enhanced images keep it in their functional groups: of these
-// it is the first at any depth, of single frames only that of the first. Null when absent.
-DcmElement* find_in_image(DcmItem& image, const DcmTagKey& tag);
+// it is the first at any depth, in those of single frames that of this one, from 1. Null when
+// absent.
+DcmElement* find_in_image(DcmItem& image, const DcmTagKey& tag, std::uint32_t frame = 1);
 
 }  // namespace quennic

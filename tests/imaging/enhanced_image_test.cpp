@@ -4,6 +4,7 @@
 
 #include "dicom/factory.h"
 #include "imaging/read_frame.h"
+#include "imaging/stored_presentation.h"
 #include "tests/imaging/image_fixture.h"
 #include "tests/support/temp_folder.h"
 
@@ -52,6 +53,25 @@ TEST(EnhancedImage, MayHaveOneWindowBesideItsFunctionalGroups) {
   film->DicomInfo().SetTagStr({0x0028, 0x1051}, "400");
   EXPECT_EQ(DefaultPresentation(*film, 1).WindowCenter, 40);
   EXPECT_EQ(DefaultPresentation(*film, 1).WindowWidth, 400);
+}
+
+// Localizers of several planes, for example.
+TEST(EnhancedImage, IsMeasuredByTheSpacingOfEachFrame) {
+  const auto film = Read({.sop_class = "1.2.840.10008.5.1.4.1.1.4.1", .windows = {{0, 9}, {0, 9}}});
+  film->StudyAttribute.StudyInstanceUID = "1.2";
+  const Float64Pair spacings[] = {{0.5, 0.5}, {2, 2}};
+  for (const int frame : {0, 1}) film->ImageAttribute.SetPixelSpacing(frame, spacings[frame]);
+  const auto state = TZRDicomPS::CreateFromImage(*film);
+  TDicomInfo other(std::make_shared<DicomFile>(DCMNewDDO()));  // has one for all
+  TDicomInfo(other.File(), other.AppendItem({0x0070, 0x005A}))
+      .SetTagStr({0x0070, 0x0101}, "0.5\\0.5");
+  for (const int frame : {0, 1}) {
+    state->PSAttribute.AttachImage(film, frame);
+    EXPECT_EQ(state->PSAttribute.DisplayedAreaInfo().PresentationPixelSpacing, spacings[frame]);
+    for (const TDicomInfo& dataset : {state->DicomInfo(), other}) {
+      EXPECT_EQ(StoredPresentation(dataset).PixelSpacing(*film, frame), spacings[frame]);
+    }
+  }
 }
 
 }  // namespace
