@@ -5,8 +5,8 @@
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
 #include "services/base/batch_save.h"
-#include "services/base/visibility.h"
 #include "services/clinical/decision_rules.h"
+#include "services/records/record_access.h"
 #include "services/users/roles.h"
 
 namespace station {
@@ -62,9 +62,10 @@ class TClinicalDecisionSupportService : public TZRSecureRemoteADODataModule,
 
   TClinicalDecisionSupportInfoList GetClinicalDecisionSupportByPatientIDAndRoleID(
       int InternalPatientID, int InternalRoleID) override {
-    if (!SeesPatient(*this, SessionUserID(), InternalPatientID)) return {};
+    const int patient = KeyIfVisible(*this, SessionUserID(), InternalPatientID);
+    if (patient < 0) return {};
     const int role = MayActForOthers() ? InternalRoleID : RoleOfUser(*this, SessionUserID());
-    return FindMetRules(*this, InternalPatientID, role, UnsoundRules::AreRefused);
+    return FindMetRules(*this, patient, role, UnsoundRules::AreRefused);
   }
 
  private:

@@ -146,13 +146,15 @@ class TPatientAlertService : public TZRSecureRemoteADODataModule, public IPatien
     SaveResult result;
     result.info = WriteScope([&](TDBPostResultInfo& info) {
       // A merge of the patient waits meanwhile, or it would fail over the new alert.
-      if (LockPatients(*this, {IfVisible(alert.InternalPatientID)}).empty()) {
+      const int patient = IfVisible(alert.InternalPatientID);
+      if (LockPatients(*this, {patient}).empty()) {
         // The caller lists it by a key that no other alert has.
         if (alert.AlertID < 0) {
           alert.AlertID = Call(*this, "GEN_PATIENTALERTID")["RESULT"].AsInteger();
         }
         return Refuse(info, kNoSuchPatient, "The patient of the alert isn't there.");
       }
+      alert.InternalPatientID = patient;
       SaveText(alert);
       Execute(*this, {"DELETE FROM PATIENTALERTROLES WHERE ALERTID = ?", alert.AlertID});
       bool is_seen = false;

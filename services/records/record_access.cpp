@@ -60,8 +60,15 @@ void KeepPatient(DbClient& db, int internal_patient_id) {
   }
 }
 
+int PresentPatientKey(DbClient& db, int internal_patient_id) {
+  return Value<int>(db,
+                    {"SELECT LOGGED_PATIENT(?, NULL, NULL) FROM RDB$DATABASE", internal_patient_id})
+      .value_or(internal_patient_id);
+}
+
 int KeyIfVisible(DbClient& db, int user_id, int internal_patient_id) {
-  return SeesPatient(db, user_id, internal_patient_id) ? internal_patient_id : -1;
+  const int present = PresentPatientKey(db, internal_patient_id);
+  return SeesPatient(db, user_id, present) ? present : -1;
 }
 
 int StudyKeyIfVisible(DbClient& db, int user_id, int internal_study_id) {

@@ -25,9 +25,13 @@ IntArray LockPatients(DbClient& db, IntArray internal_patient_ids);
 // Does the same for one patient. Throws EExceptionMsg if the patient doesn't exist.
 void KeepPatient(DbClient& db, int internal_patient_id);
 
+// Returns the key of the patient with whom one of this key was merged: viewers that were opened
+// before still have it. Returns other keys as they are.
+int PresentPatientKey(DbClient& db, int internal_patient_id);
+
 // Return the key of a patient or a study for use in a query, or a key that no row has if the user
-// may not see the patient. Studies that the user has open are visible, and may have joined others
-// since, whose keys are returned then.
+// may not see the patient. Both may have joined others since they were opened, whose keys are
+// returned then. Studies that the user has open are visible.
 int KeyIfVisible(DbClient& db, int user_id, int internal_patient_id);
 int StudyKeyIfVisible(DbClient& db, int user_id, int internal_study_id);
 // Does the same with a UID, which can be guessed, too, since devices number theirs. Returns an

@@ -5,6 +5,7 @@
 #include "host/services/secure_data_module.h"
 #include "services/base/rows.h"
 #include "services/base/visibility.h"
+#include "services/records/record_access.h"
 
 namespace station {
 namespace {
@@ -32,9 +33,9 @@ class TLinkedPatientService : public TZRSecureRemoteADODataModule, public ILinke
   TZRLinkedPatientInfoList GetLinkedPatientsByInternalPatientID(int AInternalPatientID) override {
     TZRLinkedPatientInfoList linked;
     linked.MakePresent();
-    if (!SeesPatient(*this, SessionUserID(), AInternalPatientID)) return linked;
-    linked = Rows<TZRLinkedPatientInfoList>(*this, kLinkedPatientsSql,
-                                            {{"PATIENT", AInternalPatientID}});
+    const int shown = KeyIfVisible(*this, SessionUserID(), AInternalPatientID);
+    if (shown < 0) return linked;
+    linked = Rows<TZRLinkedPatientInfoList>(*this, kLinkedPatientsSql, {{"PATIENT", shown}});
     std::erase_if(linked.Elements(), [&](const RecordPointer& element) {
       const auto& patient = static_cast<const TZRLinkedPatientInfo&>(*element.Get());
       return !SeesPatient(*this, SessionUserID(), patient.InternalPatientID);

@@ -454,7 +454,7 @@ class TPatientRegistrationInfoService : public TZRSecureRemoteADODataModule,
         access != TGroupAccessType::gatHasPublicAccess) {  // which limits nothing here
       users.push_back(AUser);
     }
-    return ReadStudyHistory(*this, InternalPatientID, users);
+    return ReadStudyHistory(*this, PresentPatientKey(*this, InternalPatientID), users);
   }
 
   TStudyDiagCodeInfoList GetStudyDiagCodeList(int InternalPatientID) override {
@@ -479,7 +479,7 @@ class TPatientRegistrationInfoService : public TZRSecureRemoteADODataModule,
     patient.InternalPatientID = -1;
     if (found.empty()) return patient;
     patient = found[0];
-    patient.PatientAllergyList = ReadAllergies(*this, InternalPatientID);
+    patient.PatientAllergyList = ReadAllergies(*this, patient.InternalPatientID);
     return patient;
   }
 
