@@ -10,6 +10,15 @@
 namespace station {
 namespace {
 
+// Whoever has the ID or, if nobody does, had it before a merge or a correction.
+constexpr const char* kPatientSql = R"(
+  SELECT P.INTERNALPATIENTID, P.PATIENTID, P.ISSUEROFPATIENTID FROM PATIENTMODULE P
+   WHERE P.INTERNALPATIENTID =
+         COALESCE((SELECT O.INTERNALPATIENTID FROM PATIENTMODULE O
+                    WHERE O.PATIENTID = STORED_PATIENTID(:ID)
+                      AND O.ISSUEROFPATIENTID = STORED_ISSUER(:ISSUER)),
+                  LOGGED_PATIENT(NULL, STORED_PATIENTID(:ID), STORED_ISSUER(:ISSUER))))";
+
 bool SeesAll(DbClient& db, const std::string& user, const Sql& patients) {
   if (user.empty()) return true;
   const auto user_id = Value<int>(db, {"SELECT USERID FROM USERLIST WHERE USERNAME = ?", user});
@@ -22,11 +31,18 @@ bool SeesAll(DbClient& db, const std::string& user, const Sql& patients) {
 }  // namespace
 
 void ShowPatient(DbClient& db, RecordsRequest& request) {
-  const Sql patients{
-      "SELECT INTERNALPATIENTID FROM PATIENTMODULE"
-      " WHERE PATIENTID = STORED_PATIENTID(?) AND ISSUEROFPATIENTID = STORED_ISSUER(?)",
-      TextOf(request.Params, "PATIENTID"), TextOf(request.Params, "ISSUEROFPATIENTID")};
-  if (!SeesAll(db, TextOf(request.Params, "USERNAME"), patients)) request.Params.clear();
+  OpenQuery patient(db, kPatientSql,
+                    {{"ID", TextOf(request.Params, "PATIENTID")},
+                     {"ISSUER", TextOf(request.Params, "ISSUEROFPATIENTID")}});
+  const bool is_known = patient.Fetch();
+  const Sql key{"SELECT INTERNALPATIENTID FROM PATIENTMODULE WHERE INTERNALPATIENTID = ?",
+                is_known ? patient[0].AsInteger() : -1};
+  if (!SeesAll(db, TextOf(request.Params, "USERNAME"), key)) {
+    request.Params.clear();
+  } else if (is_known) {  // the first of several parameters of one name counts
+    request.Params.insert(request.Params.begin(), {{"PATIENTID", patient[1].AsString()},
+                                                   {"ISSUEROFPATIENTID", patient[2].AsString()}});
+  }
 }
 
 void ShowStudy(DbClient& db, RecordsRequest& request) {
@@ -38,7 +54,7 @@ void ShowStudyNamedBy(std::string_view parameter, DbClient& db, RecordsRequest& 
   const std::string study = PresentStudyUID(db, named).value_or(named);
   if (!SeesStudysPatient(db, TextOf(request.Params, "USERNAME"), study)) {
     request.Params.clear();
-  } else if (study != named) {  // the first of several parameters of one name counts
+  } else if (study != named) {
     request.Params.insert(request.Params.begin(), {std::string(parameter), study});
   }
 }

@@ -11,7 +11,8 @@ namespace station {
 // For providers whose parameters name a patient or a study. Patients whom the user may not see have
 // no studies, and their studies have nothing in them. These providers name the `caller` USERNAME.
 
-// Before the records of patient PATIENTID with ISSUEROFPATIENTID are read.
+// Before the records of patient PATIENTID with ISSUEROFPATIENTID are read, who may have another ID
+// since.
 void ShowPatient(DbClient& db, RecordsRequest& request);
 // Before those of study STUDYINSTANCEUID, or of the one that it has joined since.
 void ShowStudy(DbClient& db, RecordsRequest& request);

@@ -339,6 +339,9 @@ TEST_F(ServiceTest, ViewersGetAllOfSeveralStudiesAtOnce) {
   EXPECT_EQ(list(viewer, "PatientStudiesProvider", "P1"), 0);
   EXPECT_EQ(list(viewer, "PatientStudiesProvider", "P2"), 1);
   EXPECT_EQ(list(LogIn("admin"), "PatientStudiesProvider", "P1"), 1);
+  Execute("UPDATE PATIENTMODULE SET PATIENTID = 'P2-NEW' WHERE PATIENTID = 'P2'");
+  EXPECT_EQ(list(viewer, "PatientStudiesProvider", "P2"), 1) << "the list was opened before";
+  Execute("UPDATE PATIENTMODULE SET PATIENTID = 'P2' WHERE PATIENTID = 'P2-NEW'");
   Execute("UPDATE SERIESOBJECTS SET FILEEXISTS = 'Y'");
   Execute("UPDATE GENERALSERIES SET MODALITY = 'CT'");
   const auto files = [&](const char* study) {
