@@ -63,6 +63,11 @@ TEST_F(PageTest, ShowsTheSignatureOfItsSignerAlone) {
     std::ofstream(std::string(folder) + "/report.pdf", std::ios::binary) << ToText(page);
   }
 
+  Execute("UPDATE USERLIST SET LASTNAME = 'Wilson' WHERE USERNAME = 'House'");
+  const Binary later = Render(house, uid, 17);
+  EXPECT_THAT(PagesOf(later), AllOf(HasSubstr("Signed by House"), HasSubstr("Head of radiology")));
+  EXPECT_THAT(Ask("pdfimages -list", later), HasSubstr("jpeg")) << "also after a marriage";
+
   // From another station, where another House has the number of somebody here.
   auto foreign = WriteReport("1.2.3.1.8.2", "Elsewhere");
   foreign->SRAttribute.CompleteDocument();
@@ -73,6 +78,17 @@ TEST_F(PageTest, ShowsTheSignatureOfItsSignerAlone) {
   const Binary other = Render(house, "1.2.3.1.8.2", 17);
   EXPECT_THAT(PagesOf(other), HasSubstr("Signed by Other"));
   EXPECT_THAT(Ask("pdfimages -list", other), Not(HasSubstr("jpeg")));
+
+  AddPhysician("Cuddy", "ISREADINGPHYSICIAN");
+  Execute(
+      "UPDATE USERLIST SET SIGNATURE = (SELECT SIGNATURE FROM USERLIST WHERE USERNAME = 'House')"
+      " WHERE USERNAME = 'Cuddy'");
+  Execute(
+      "EXECUTE BLOCK AS BEGIN"
+      " EXECUTE PROCEDURE MERGEUSERS((SELECT USERID FROM USERLIST WHERE USERNAME = 'House'),"
+      " (SELECT USERID FROM USERLIST WHERE USERNAME = 'Cuddy')); END");
+  EXPECT_THAT(Ask("pdfimages -list", Render(admin_, uid, 17)), HasSubstr("jpeg"))
+      << "of the account that the signer has now";
 }
 
 TEST_F(PageTest, OfAReportInAnyCharacterSetKeepsWhatItHolds) {
