@@ -78,6 +78,10 @@ std::string TZRDicomSpineLabeling::StudyInstanceUID() const {
   return GetAttributeValue(kStudyInstanceUID).value_or("");
 }
 
+void TZRDicomSpineLabeling::SetStudyInstanceUID(const std::string& uid) {
+  SetAttributeValue(kStudyInstanceUID, uid);
+}
+
 std::string TZRDicomSpineLabeling::FrameOfReferenceUID() const {
   return GetAttributeValue(kFrameOfReferenceUID).value_or("");
 }

@@ -31,6 +31,7 @@ class VEXDRA_EXPORTED TZRDicomSpineLabeling : public TZRDicomSR {
   using TZRDicomSR::TZRDicomSR;
 
   std::string StudyInstanceUID() const;
+  void SetStudyInstanceUID(const std::string& uid);  // the images lie in another one by now
   std::string FrameOfReferenceUID() const;
 
   // "CurrentVertebraID", "LabelL6", "Direction": where labeling continues. An empty value removes

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "data/access/dicom_rows.h"
-#include "dicom/documents/sr.h"
+#include "dicom/documents/spine.h"
 #include "dicom/import/import_manager.h"
 #include "dicom/import/parent_info.h"
 #include "dicom/import/station_time.h"
@@ -41,8 +41,18 @@ void UpdateEvidence(TZRSRAttribute& report, const Places& places) {
   report.AddReferences(kEvidence, moved);
 }
 
+void UpdateLabels(TZRDicomSR& report) {
+  TZRDicomSpineLabeling labels(report.File());
+  const std::string named = labels.StudyInstanceUID();
+  const std::string study = report.StudyAttribute.StudyInstanceUID();
+  if (named.empty() || named == study) return;
+  labels.SetStudyInstanceUID(study);
+  report.SRAttribute.SyncFromDataset();
+}
+
 // A state's images of one series have got another one together, or none has.
 void UpdateSeries(TDicomInfo& state, const Places& places) {
+  if (places.empty()) return;
   for (DcmItem* const item : state.ListTagSQ({0x0008, 0x1115})) {
     TDicomInfo series(state.File(), item);
     for (DcmItem* const image : series.ListTagSQ({0x0008, 0x1140})) {
@@ -89,10 +99,10 @@ void UpdateReferences(DbConnection& connection, TZRDicomObject& object) {
   while (images.Fetch()) {
     places[images[0].AsString()] = {images[1].AsString(), images[2].AsString()};
   }
-  if (places.empty()) return;
   if (state) return UpdateSeries(state->PSAttribute, places);
   try {
-    UpdateEvidence(report->SRAttribute, places);
+    if (report->SeriesAttribute.Modality() == "SPL") UpdateLabels(*report);
+    if (!places.empty()) UpdateEvidence(report->SRAttribute, places);
   } catch (const ESRException& failure) {
     LogMsgFmt("UpdateReferences - %s stays as it is - %s", uid, failure.what());
   }

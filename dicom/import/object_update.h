@@ -13,6 +13,7 @@ void UpdateObject(DbConnection& connection, TZRDicomObject& object);
 
 // A report names the study and series of each image that it rests on, and a presentation state the
 // series. Other stations look for the image there. They get those where the image lies by now.
+// Labels of a spine name the study of their images.
 void UpdateReferences(DbConnection& connection, TZRDicomObject& object);
 
 }  // namespace station

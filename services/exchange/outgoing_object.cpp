@@ -147,7 +147,7 @@ std::vector<std::shared_ptr<TZRDicomPS>> LatestStates(DbClient& db, const TZRDic
 void BurnStates(DbClient& db, const std::shared_ptr<TZRDicomImage>& image) {
   if (IsVideoTransferSyntax(image->TransferSyntax())) return;  // nothing can be burnt into them
   TZRSpineLabelingRepository labels;
-  LoadSpineLabels(db, image->StudyAttribute.StudyInstanceUID(), labels);
+  LoadSpineLabels(db, *image, labels);
   const auto leave = [&](const std::exception& e) {  // the image itself is what others need
     LogMsgFmt("BurnStates - %s goes out as it is - %s",
               image->SeriesObjectAttribute.SOPInstanceUID(), e.what());

@@ -297,7 +297,7 @@ class TImageRenderService : public TZRSecureRemoteDataModule, public IImageRende
       loaded.Annotations = GetAnnotations(loaded.Image->SeriesAttribute.Modality());
     }
     if (WantsSpineLabels(request, *loaded.Image)) {
-      LoadSpineLabels(*this, loaded.Image->StudyAttribute.StudyInstanceUID(), loaded.SpineLabels);
+      LoadSpineLabels(*this, *loaded.Image, loaded.SpineLabels);
     }
     RenderImage(loaded, request, answer);
     if (!wants_headers || IsVideoTransferSyntax(loaded.Image->TransferSyntax())) return;

@@ -12,14 +12,18 @@ namespace {
 constexpr const char* kReportsSql = R"(
   SELECT O.VOLUMEID, O.LOCALFILEID
     FROM GENERALSERIES G JOIN SERIESOBJECTS O ON O.SERIESINSTANCEUID = G.SERIESINSTANCEUID
-   WHERE G.STUDYINSTANCEUID = ? AND G.MODALITY = 'SPL' AND O.FILEEXISTS = 'Y'
+   WHERE G.STUDYINSTANCEUID = (SELECT S.STUDYINSTANCEUID
+                                 FROM SERIESOBJECTS I
+                                 JOIN GENERALSERIES S ON S.SERIESINSTANCEUID = I.SERIESINSTANCEUID
+                                WHERE I.SOPINSTANCEUID = ?)
+     AND G.MODALITY = 'SPL' AND O.FILEEXISTS = 'Y'
    ORDER BY O.CONTENTDATETIME DESC, O.LASTREVISEDDATE DESC, O.SOPINSTANCEUID DESC)";
 
 void LoadReport(const std::string& volume_id, const std::string& local_file_id,
                 const std::string& study_instance_uid, TZRSpineLabelingRepository& labels) {
   try {
     const TZRDicomSpineLabeling document(ReadStoredDicomObject(volume_id, local_file_id)->File());
-    // The report names the study that it was made for, which may have been merged into this one.
+    // Report and image name the studies that they were made for, which may have been merged since.
     const auto model =
         std::make_shared<TZRSpineLabelingModel>(document.FrameOfReferenceUID(), study_instance_uid);
     LoadSpineLabelingModel(*model, document);
@@ -37,11 +41,11 @@ bool WantsSpineLabels(const TImageRequestInfo& request, const TZRDicomImage& ima
   return type == ptSagittal || type == ptAxial;
 }
 
-void LoadSpineLabels(DbClient& db, const std::string& study_instance_uid,
-                     TZRSpineLabelingRepository& labels) {
-  for (OpenQuery report(db, {kReportsSql, study_instance_uid}); report.Fetch();) {
-    LoadReport(report["VOLUMEID"].AsString(), report["LOCALFILEID"].AsString(), study_instance_uid,
-               labels);
+void LoadSpineLabels(DbClient& db, const TZRDicomImage& image, TZRSpineLabelingRepository& labels) {
+  const std::string uid = image.SeriesObjectAttribute.SOPInstanceUID();
+  for (OpenQuery report(db, {kReportsSql, uid}); report.Fetch();) {
+    LoadReport(report["VOLUMEID"].AsString(), report["LOCALFILEID"].AsString(),
+               image.StudyAttribute.StudyInstanceUID(), labels);
   }
 }
 

@@ -1,3 +1,4 @@
+#include "contract/object_storage_service.h"
 #include "contract/patient_study_series_record_service.h"
 #include "contract/replication_service.h"
 #include "dicom/documents/spine.h"
@@ -32,6 +33,15 @@ class SpineLabelsTest : public RenderTest {
     labels->DicomInfo().SetTagStr({0x0008, 0x0033}, time);
     labels->SetVertebrae({{{"L4", Float64Triple{0, pixel.X * 0.7, -pixel.Y * 0.7}, {}}}});
     ProcessObject(*labels);
+  }
+
+  // As another station gets the image.
+  NativePicture Send(bool burns) const {
+    Binary sent;
+    EXPECT_TRUE(CoReplicationService(ServerConnection())
+                    .GetReplicationObject(image_.SOPInstanceUID(), burns, "", sent));
+    return std::dynamic_pointer_cast<TZRDicomImage>(ReadDicomObject(std::span(sent)))
+        ->ReadPicture(0);
   }
 
   const CTImage image_;
@@ -78,19 +88,18 @@ TEST_F(SpineLabelsTest, FollowTheirImagesToAnotherExam) {
                      "SELECT STUDYINSTANCEUID FROM GENERALSERIES WHERE MODALITY = 'SPL' ORDER BY"
                      " SERIESINSTANCEUID"),
             "1.2.4; 1.2.3.1");
+  EXPECT_NE(Send(true).Pixels, Send(false).Pixels);
+  TEnhancedSeriesObjectDescriptor report;
+  report.SOPInstanceUID = "1.9.1";
+  const Binary fetched = CoObjectStorageService(admin_).GetObjectByEnhancedDescriptor(report);
+  EXPECT_EQ(TZRDicomSpineLabeling(ReadDicomObject(std::span(fetched))->File()).StudyInstanceUID(),
+            "1.2.4");
 }
 
 TEST_F(SpineLabelsTest, GoOutAsTheyWereCorrected) {
   Label("1.9.1", "110000", {20, 30});
   Label("1.9.2", "130000", {45, 30});
-  const auto send = [&](bool burns) {
-    Binary sent;
-    EXPECT_TRUE(CoReplicationService(ServerConnection())
-                    .GetReplicationObject(image_.SOPInstanceUID(), burns, "", sent));
-    return std::dynamic_pointer_cast<TZRDicomImage>(ReadDicomObject(std::span(sent)))
-        ->ReadPicture(0);
-  };
-  const NativePicture plain = send(false), burnt = send(true);
+  const NativePicture plain = Send(false), burnt = Send(true);
   const auto is_marked = [&](std::size_t x, std::size_t y) {
     const std::size_t at = y * plain.RowBytes() + x * plain.BitsAllocated / 8;
     return !std::equal(&plain.Pixels[at], &plain.Pixels[at + plain.BitsAllocated / 8],
