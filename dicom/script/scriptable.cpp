@@ -162,7 +162,9 @@ std::string TransferSyntax(const Scriptable& object) {
 }  // namespace
 
 TZRDicomObjectScriptable::TZRDicomObjectScriptable(std::shared_ptr<DicomFile> file)
-    : file_(std::move(file)), dataset_(DCMGetDICOMDataset(file_->Handle())) {}
+    : file_(std::move(file)), dataset_(DCMGetDICOMDataset(file_->Handle())) {
+  ++file_->Removals;  // whatever was found in it before, the script may remove
+}
 
 DcmItem* TZRDicomObjectScriptable::Dataset() const {
   if (!owner_) return dataset_;

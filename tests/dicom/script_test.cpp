@@ -77,6 +77,15 @@ TEST(DicomScript, WritesInTheCharacterSetOfTheObject) {
                                  "e"));
 }
 
+TEST(DicomScript, MayRemoveTheFramesOfAnImage) {
+  const auto image = std::dynamic_pointer_cast<TZRDicomImage>(
+      CreateEmptyDicomObject("1.2.840.10008.5.1.4.1.1.2.1"));
+  image->DicomInfo().SetTagInt({0x0028, 0x0008}, 2);
+  for (const int frame : {0, 1}) image->ImageAttribute.SetWindow(frame, {40}, {400});
+  PrepareForSending(*image, "begin MyDicomObject.RemoveTagSequence($5200, $9230) end.");
+  EXPECT_EQ(image->ImageAttribute.Groups().OfFrame(1).Dataset(), nullptr);
+}
+
 TEST(DicomScript, DecidesWhetherAnObjectIsSent) {
   const auto object = CTImage().Make();
   EXPECT_FALSE(PrepareForSending(*object, "begin MyDicomObject.SetSkipObject(True) end."));
