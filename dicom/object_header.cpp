@@ -56,6 +56,8 @@ std::vector<std::byte> StripDicomObjectHeader(const TZRDicomObject& object) {
     // Of other objects the database keeps nearly everything, and some classes are known as images
     // by their pixels alone.
     if (!dynamic_cast<const TZRDicomImage*>(header.get())) return object.HeaderToBytes();
+    // Of a lossy image that doesn't tell how small it was made, only the pixels do.
+    TZRSeriesObjectAttribute(object.File()).LossyImageCompressionRatio();
     CopyDBFields(object, *header);
     header->SetTransferSyntax(object.TransferSyntax());  // that the file will have
     return header->ToBytes();

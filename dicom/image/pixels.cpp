@@ -43,6 +43,11 @@ Float64Pair Pair(const TDicomInfo& item, DcmTagKey tag) {
   return values.size() < 2 ? Float64Pair() : Float64Pair{values[0], values[1]};
 }
 
+// Headers have seven digits, images may have more.
+bool IsRounded(double value, double rounded) {
+  return std::abs(value - rounded) <= 1e-6 * std::abs(value);
+}
+
 std::vector<double> Windows(const TDicomInfo& item, DcmTagKey tag) {
   std::vector<double> values = item.GetTagFloatArray(tag);
   if (values.empty()) values.push_back(0);
@@ -465,15 +470,16 @@ void TZRImageAttribute::CopyDBAttribute(const TZRImageAttribute& source) {
     SetTagUint16({0x0028, 0x0100}, static_cast<std::uint16_t>(source.BitsAllocated()));
     SetTagInt({0x0028, 0x0008}, source.NumberOfFrames());
   }
-  FrameTime = source.FrameTime;
+  if (source.FrameTime() > 0) FrameTime = source.FrameTime;
   FrameTimeVectorStr = source.FrameTimeVectorStr;
   FrameIncrementPointer = source.FrameIncrementPointer;
   for (int frame = 0; frame < source.NumberOfFrames() && frame < NumberOfFrames(); ++frame) {
-    if (PixelSpacing(frame) != source.PixelSpacing(frame)) {
-      SetPixelSpacing(frame, source.PixelSpacing(frame));
+    const Float64Pair own = PixelSpacing(frame), other = source.PixelSpacing(frame);
+    if (!IsRounded(own.Row, other.Row) || !IsRounded(own.Column, other.Column)) {
+      SetPixelSpacing(frame, other);
     }
   }
-  EchoNumber = source.EchoNumber;
+  if (source.EchoNumber() > 0) EchoNumber = source.EchoNumber;
   SetImageLaterality(source.ImageLaterality());
   for (const DcmTagKey sequence : {kAnatomicRegion, kAnatomicRegionModifier,
                                    kPrimaryAnatomicStructure, kPrimaryAnatomicStructureModifier}) {

@@ -26,6 +26,16 @@ bool IsOrthonormal(const Float64Cosines& o) {
          std::abs(DotProduct3D(o.Row, o.Column)) < 0.1;
 }
 
+// Whether a place is the same but for the digits that were left out of it.
+bool IsRounded(const TZRImagePlane::Place& place, const TZRImagePlane::Place& rounded) {
+  const auto is_near = [](const Float64Triple& a, const Float64Triple& b) {
+    return VectorLength3D(a - b) <= 1e-6 * VectorLength3D(a);
+  };
+  return is_near(place.Position, rounded.Position) &&
+         is_near(place.Orientation.Row, rounded.Orientation.Row) &&
+         is_near(place.Orientation.Column, rounded.Orientation.Column);
+}
+
 // Directions as a matrix turns them that has its y axis pointing up.
 Float64Cosines Turn(const Float64Cosines& o, const TAffineMatrix& m) {
   return {o.Row * m.eM11 - o.Column * m.eM21, o.Column * m.eM22 - o.Row * m.eM12, o.Normal};
@@ -252,12 +262,20 @@ void SetImagePlace(TZRImageAttribute& image, int frame, const TZRImagePlane::Pla
 }
 
 void CopyImagePlane(const TZRImagePlane& source, TZRImageAttribute& target) {
-  target.SetTagStr(kFrameOfReferenceUID, source.FrameOfReferenceUID());
+  const TZRImagePlane present(target);
+  if (present.FrameOfReferenceUID() != source.FrameOfReferenceUID()) {
+    target.SetTagStr(kFrameOfReferenceUID, source.FrameOfReferenceUID());
+  }
   const int frames = target.Groups().IsEnhanced() ? target.NumberOfFrames() : 1;
   for (int frame = 0; frame < frames; ++frame) {
     if (!source.GetValidImagePlane(frame)) continue;
-    SetImagePlace(target, frame,
-                  {source.ImagePositionPatient(frame), source.ImageOrientationPatient(frame)});
+    const TZRImagePlane::Place place{source.ImagePositionPatient(frame),
+                                     source.ImageOrientationPatient(frame)};
+    if (!present.GetValidImagePlane(frame) ||
+        !IsRounded({present.ImagePositionPatient(frame), present.ImageOrientationPatient(frame)},
+                   place)) {
+      SetImagePlace(target, frame, place);
+    }
   }
 }
 

@@ -42,8 +42,11 @@ void TZRSeriesObjectAttribute::CopyDBAttribute(const TZRSeriesObjectAttribute& s
   SOPClassUID = source.SOPClassUID;
   SetSOPInstanceUID(source.SOPInstanceUID());
   SeriesInstanceUID = source.SeriesInstanceUID;
-  InstanceNumber = source.InstanceNumber;
-  AcquisitionNumber = source.AcquisitionNumber;
+  // Without numbers the station makes one; 0 would be one already.
+  for (const DcmTagKey tag : {DcmTagKey{0x0020, 0x0013}, DcmTagKey{0x0020, 0x0012}}) {
+    const std::string number = source.GetTagStr(tag);
+    if (!number.empty() && number != GetTagStr(tag)) SetTagStr(tag, number);
+  }
   SetFileName(source.FileName());
   VolumeID = source.VolumeID;
   InstanceCreationDate = source.InstanceCreationDate;

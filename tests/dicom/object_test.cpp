@@ -209,6 +209,29 @@ TEST(Header, ComesBackCorrectedIntoItsObject) {
   EXPECT_THROW(MergeDicomObjectHeader(*object, std::vector(9, std::byte(7)), ""), EDicomDataset);
 }
 
+TEST(Header, SaysNothingThatItsObjectDoesNot) {
+  const auto object = CTImage().Make();
+  TDicomInfo& dataset = object->DicomInfo();
+  object->ForceCompressionChange({.TransferSyntaxUID = "1.2.840.10008.1.2.4.91"});
+  constexpr DcmTagKey kRatio{0x0028, 0x2112}, kInstanceNumber{0x0020, 0x0013};
+  dataset.RemoveTag(kRatio);
+  dataset.RemoveTag(kInstanceNumber);
+  const std::pair<DcmTagKey, std::string> exact[] = {
+      {{0x0020, 0x0052}, "1.2.3"},
+      {{0x0020, 0x0032}, "-159.82565509\\0\\1.50e+01"},
+      {{0x0028, 0x0030}, "0.7231404958\\0.7231404958"}};
+  for (const auto& [tag, value] : exact) dataset.SetTagStr(tag, value);
+
+  const auto header = ReadDicomHeader(StripDicomObjectHeader(*object));
+  EXPECT_GT(header->DicomInfo().GetTagFloat(kRatio), 1) << "which only the pixels tell";
+  MergeDicomObjectHeader(*object, header->ToBytes(), "");
+  for (const auto& [tag, value] : exact) EXPECT_EQ(dataset.GetTagStr(tag), value);
+  for (const DcmTagKey none : {kInstanceNumber, DcmTagKey{0x0018, 0x1063}}) {
+    EXPECT_FALSE(header->DicomInfo().TagExists(none));
+    EXPECT_FALSE(dataset.TagExists(none));
+  }
+}
+
 TEST(Header, TellsHowMammogramsAndSegmentationsHang) {
   const auto mammogram = MakeImage<TZRDicomMGImage>("1.2.840.10008.5.1.4.1.1.1.2");
   mammogram->SetViewCode({.Code = "R-10242"}, {.Code = "R-102D2"});
