@@ -28,6 +28,7 @@ class VisitStep : public ImportStep {
     if (!row && found_.study && !found_.study->IsNull("INTERNALVISITID")) {
       row = Find("INTERNALVISITID = :VALUE", found_.study->AsInteger("INTERNALVISITID"));
       is_told = is_told && found_.study->AsString("HL7UPDATED") != "Y";
+      if (is_told && row && IsOnlyOrderedFor(*row)) row.reset();
     }
     if (!is_told) return row;
     if (!row) {
@@ -37,13 +38,16 @@ class VisitStep : public ImportStep {
           std::floor(*time));
     }
 
-    const Precedence precedence = row ? WhoWins(*row, number) : kObjectFirst;
+    const bool has_another_number = row && row->AsString("VISITNUMBER") != number;
+    const bool is_other = has_another_number && HasOwnNumber(*row);
+    const Precedence precedence = row ? WhoWins(*row, is_other) : kObjectFirst;
     if (row) KeepEmptied(kVisitRow, row->AsInteger("INTERNALVISITID"));
     if (!row) {
       row.emplace(connection_, tables::kVisit);
       row->Set("INTERNALPATIENTID", patient_);
-      row->AssignFieldValue("VISITNUMBER", number);
     }
+    // A visit is often planned before anybody knows its number.
+    if (!is_other) row->AssignFieldValue("VISITNUMBER", number);
     ExchangeTime(*row, "VISITDATETIME", {}, attribute.AdmittingDate, attribute.AdmittingTime,
                  precedence);
     ExchangeAll(*row, attribute, kVisitColumns, precedence);
@@ -63,13 +67,22 @@ class VisitStep : public ImportStep {
                        {{"PATIENT", patient_}, {"VALUE", std::move(value)}});
   }
 
+  bool HasOwnNumber(const DbRow& row) const {
+    return Find("INTERNALVISITID = :VALUE AND HAS_OWN_NUMBER(INTERNALVISITID, VISITNUMBER)",
+                row.AsInteger("INTERNALVISITID"))
+        .has_value();
+  }
+
+  // An exam is ordered for the visit that its day has by then. The first image may tell of a later
+  // admission.
+  bool IsOnlyOrderedFor(const DbRow& visit) const {
+    return Compare(*found_.study, "STUDYTIMESTAMP").object_wins &&
+           !HasImages(connection_, *found_.study) && HasOwnNumber(visit);
+  }
+
   // What the object tells of a visit that has another number belongs to that one.
-  Precedence WhoWins(const DbRow& row, const std::string& number) const {
+  Precedence WhoWins(const DbRow& row, bool is_other) const {
     if (arrival_.options.process_all) return Compare(row, "VISITDATETIME");
-    const bool is_other =
-        row.AsString("VISITNUMBER") != number &&
-        Find("INTERNALVISITID = :VALUE AND HAS_OWN_NUMBER(INTERNALVISITID, VISITNUMBER)",
-             row.AsInteger("INTERNALVISITID"));
     const bool is_corrected = row.AsString("ISCORRECTED") == "Y";
     return is_other || is_corrected ? kRowFirst : Compare(row, "VISITDATETIME");
   }

@@ -521,6 +521,27 @@ TEST_F(ImportStudyRowsTest, TwoAdmissionsOfOneDayStayApart) {
       .Execute();
   import(4, 3, "V300", "1500");
   EXPECT_EQ(Rows("SELECT COUNT(*) FROM PATIENTVISIT"), "2");
+
+  // Two exams are ordered for one visit, as long as nobody has heard of the second admission.
+  for (const char* const sql :
+       {"UPDATE PATIENTVISIT SET VISITDATETIME = '2020-01-29', VISITNUMBER = 'OLD' ||"
+        " INTERNALVISITID",
+        "INSERT INTO PATIENTVISIT (INTERNALPATIENTID, VISITDATETIME, WEIGHT)"
+        " SELECT INTERNALPATIENTID, '2020-01-30 06:00', 70 FROM PATIENTMODULE",
+        "INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, ACCESSIONNUMBER, INTERNALPATIENTID,"
+        " INTERNALVISITID) SELECT '1.2.9.' || N, 'A' || N, V.INTERNALPATIENTID,"
+        " V.INTERNALVISITID FROM PATIENTVISIT V, (SELECT 4 N FROM RDB$DATABASE UNION ALL"
+        " SELECT 5 FROM RDB$DATABASE) WHERE V.WEIGHT = 70"}) {
+    DbStatement(connection_, sql).Execute();
+  }
+  import(5, 4, "V400", "0800");
+  import(6, 5, "V500", "1500");
+  import(7, 4, "V400", "0800");
+  EXPECT_EQ(Rows("SELECT V.VISITNUMBER, EXTRACT(HOUR FROM V.VISITDATETIME), V.WEIGHT"
+                 " FROM PATIENTSTUDY S JOIN PATIENTVISIT V"
+                 " ON V.INTERNALVISITID = S.INTERNALVISITID"
+                 " WHERE S.STUDYINSTANCEUID IN ('1.2.9.4', '1.2.9.5') ORDER BY 1"),
+            "V400 7 70; V500 14 -");
 }
 
 TEST_F(ImportStudyRowsTest, SeriesIsListedByWhatItsObjectsAre) {
