@@ -55,10 +55,16 @@ std::vector<std::byte> StripDicomObjectHeader(const TZRDicomObject& object) {
     const auto header = CreateEmptyDicomObject(object.SeriesObjectAttribute.SOPClassUID());
     // Of other objects the database keeps nearly everything, and some classes are known as images
     // by their pixels alone.
-    if (!dynamic_cast<const TZRDicomImage*>(header.get())) return object.HeaderToBytes();
+    auto* const image = dynamic_cast<TZRDicomImage*>(header.get());
+    if (!image) return object.HeaderToBytes();
     // Of a lossy image that doesn't tell how small it was made, only the pixels do.
     TZRSeriesObjectAttribute(object.File()).LossyImageCompressionRatio();
     CopyDBFields(object, *header);
+    // The database keeps the spacing on the detector where there is one.
+    const TZRImageAttribute& pixels = dynamic_cast<const TZRDicomImage&>(object).ImageAttribute;
+    if (const Float64Pair spacing = pixels.ImagerPixelSpacing(0); spacing.IsValid()) {
+      image->ImageAttribute.SetImagerPixelSpacing(0, spacing);
+    }
     header->SetTransferSyntax(object.TransferSyntax());  // that the file will have
     return header->ToBytes();
   } catch (const std::exception& failure) {

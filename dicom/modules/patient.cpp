@@ -44,7 +44,8 @@ void TZRPatientAttribute::SetPatientsPersonalEmail(const std::string& address) {
 }
 
 void TZRPatientAttribute::CopyDBAttribute(const TZRPatientAttribute& source) {
-  if (PatientID() != source.PatientID()) OtherPatientIDs = "";  // all of them
+  const std::string former = PatientID();
+  if (!former.empty() && former != source.PatientID()) OtherPatientIDs = "";  // all of them
   PatientID = source.PatientID;
   IssuerOfPatientID = source.IssuerOfPatientID;
   PatientsName = source.PatientsName;
