@@ -11,7 +11,7 @@ namespace station {
 
 const std::shared_ptr<const RowColumns>& DbTable::Description(DbConnection& connection) const {
   std::call_once(described_, [&] {
-    DbStatement query(connection, "SELECT " + columns_ + " FROM " + name_ + " WHERE 1 = 0");
+    DbStatement query(connection, "SELECT FIRST 0 " + columns_ + " FROM " + name_);
     query.Open();
     description_ = std::make_shared<const RowColumns>(query.Columns());
     target_.table = name_;

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "data/access/dicom_rows.h"
+#include "tests/support/rows.h"
 #include "tests/support/test_database.h"
 
 namespace station {
@@ -58,6 +59,19 @@ TEST_F(DbRowTest, TextsAreCutToTheirColumnsAndCodesAreWholeOrNothing) {
   row.Post();
   EXPECT_EQ(row.AsString("CITY"), std::string(24, 'x'));
   EXPECT_TRUE(row.IsNull("COUNTRY"));
+}
+
+// Each station asks for them with its first image, and hospitals have millions of these.
+TEST_F(DbRowTest, ColumnsAreKnownWithoutReadingTheTable) {
+  static const DbTable kCountries("COUNTRYLIST", {"ID"}, "ID, COUNTRYNAME");
+  EXPECT_TRUE(DbRow(connection_, kCountries).IsNull("COUNTRYNAME"));
+  EXPECT_EQ(ReadRows(connection_,
+                     "SELECT R.MON$RECORD_SEQ_READS FROM MON$TABLE_STATS T"
+                     " JOIN MON$RECORD_STATS R ON R.MON$STAT_ID = T.MON$RECORD_STAT_ID"
+                     " JOIN MON$ATTACHMENTS A ON A.MON$STAT_ID = T.MON$STAT_ID"
+                     " WHERE A.MON$ATTACHMENT_ID = CURRENT_CONNECTION"
+                     " AND T.MON$TABLE_NAME = 'COUNTRYLIST' AND R.MON$RECORD_SEQ_READS > 0"),
+            "");
 }
 
 TEST_F(DbRowTest, RowThatWasDeletedMeanwhileIsAFailure) {
