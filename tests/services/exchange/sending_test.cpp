@@ -21,6 +21,7 @@
 #include "tests/services/during_change.h"
 #include "tests/services/worklist/worklist_test.h"
 #include "tests/support/at_once.h"
+#include "tests/support/rows.h"
 
 namespace station {
 namespace {
@@ -748,6 +749,23 @@ TEST_F(SendingTest, NobodyWaitsForAnImageThatIsDeletedMeanwhile) {
 
   AskForCommitment("2.2");  // for both, by somebody who has just sent them
   EXPECT_EQ(Number("SELECT COUNT(*) FROM STORAGECOMMITOBJECTQUEUE"), 1);
+}
+
+TEST_F(SendingTest, ImagesThatWaitAreDeletedWithoutReadingTheQueueForEach) {
+  Execute(
+      "INSERT INTO TRANSMITSTUDYLIST (SERVICEID, STUDYINSTANCEUID)"
+      " SELECT 7, '9.' || ROW_NUMBER() OVER () FROM (SELECT FIRST 500 1 AS N FROM RDB$FIELDS)");
+  CoStudyTransmitService(admin_).SendStudy(0, "Clinic", Uid(1), "admin", 20, false, false, 20);
+  const LentConnection connection = BorrowConnection(*GetADODBPool());
+  DbStatement(*connection, "DELETE FROM SERIESOBJECTS").Execute();
+  EXPECT_LT(std::stoi(ReadRows(
+                *connection,
+                "SELECT R.MON$RECORD_IDX_READS + R.MON$RECORD_SEQ_READS FROM MON$TABLE_STATS T"
+                " JOIN MON$RECORD_STATS R ON R.MON$STAT_ID = T.MON$RECORD_STAT_ID"
+                " JOIN MON$ATTACHMENTS A ON A.MON$STAT_ID = T.MON$STAT_ID"
+                " WHERE A.MON$ATTACHMENT_ID = CURRENT_CONNECTION"
+                " AND T.MON$TABLE_NAME = 'TRANSMITSTUDYLIST'")),
+            100);
 }
 
 TEST_F(SendingTest, AFilmIsPrintedWithoutAnImageThatIsDeletedMeanwhile) {
