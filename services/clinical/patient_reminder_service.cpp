@@ -157,10 +157,12 @@ class TPatientReminderService : public TZRSecureRemoteADODataModule,
 
   bool ProcessPatientReminderTrackerListQueue(int MaxRecords, int TrackerTimeout) override {
     ChangeScope([&] {
-      Execute(*this, {"UPDATE PATIENTREMINDERS R SET STATUS = 'D' WHERE STATUS = 'P' AND EXISTS"
-                      " (SELECT 1 FROM PATIENTREMINDERSTRKLIST L WHERE %s"
-                      " AND L.INTERNALPATIENTREMINDERID = R.INTERNALPATIENTREMINDERID"
-                      " AND L.SESSIONGUID = R.LASTUPDATEUSERSESSIONGUID)",
+      Execute(*this, {"MERGE INTO PATIENTREMINDERS R"
+                      " USING (SELECT DISTINCT L.INTERNALPATIENTREMINDERID, L.SESSIONGUID"
+                      "          FROM PATIENTREMINDERSTRKLIST L WHERE %s) H"
+                      "    ON R.INTERNALPATIENTREMINDERID = H.INTERNALPATIENTREMINDERID"
+                      "   AND R.LASTUPDATEUSERSESSIONGUID = H.SESSIONGUID AND R.STATUS = 'P'"
+                      " WHEN MATCHED THEN UPDATE SET STATUS = 'D'",
                       Sql(kSilent, TrackerTimeout)});
       Execute(*this, {"INSERT INTO PATIENTREMINDERSTRKLISTQUEUE"
                       " (OPERATIONSTR, INTERNALPATIENTREMINDERID, USERID, SESSIONGUID)"
