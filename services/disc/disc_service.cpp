@@ -49,7 +49,8 @@ constexpr const char* kDiagnosesSql = R"(
 SELECT SM.*, D.DIAGCODENAME AS "DiagCodeInfo.DiagCodeName",
        D.DIAGCODEID AS "DiagCodeInfo.InternalDiagCodeID", D.SEX AS "DiagCodeInfo.Sex",
        D.DESCRIPTION AS "DiagCodeInfo.Description", D.ISACTIVE AS "DiagCodeInfo.Active",
-       D.ISCRITICAL AS "DiagCodeInfo.Critical", D.ALERTMESSAGE AS "DiagCodeInfo.AlertMessage"
+       D.ISCRITICAL AS "DiagCodeInfo.Critical", D.ALERTMESSAGE AS "DiagCodeInfo.AlertMessage",
+       D.INTERNALCODINGSYSTEMID AS "DiagCodeInfo.CodingSytemID"
   FROM STUDYTODIAGNOSISMAP SM JOIN DIAGCODES D ON D.DIAGCODEID = SM.DIAGCODEID
  WHERE SM.INTERNALSTUDYID = :INTERNALSTUDYID ORDER BY SM.ENTRYID)";
 
@@ -60,7 +61,8 @@ SELECT SM.*, P.PROCCODENAME AS "ProcCodeInfo.ProcCodeName",
        ROUND(P.RVUPROFESSIONAL) AS "ProcCodeInfo.RVUProfessional",
        P.DESCRIPTION AS "ProcCodeInfo.Description", P.ISACTIVE AS "ProcCodeInfo.Active",
        P.ISCRITICAL AS "ProcCodeInfo.Critical", P.ALERTMESSAGE AS "ProcCodeInfo.AlertMessage",
-       P.ISBILLABLE AS "ProcCodeInfo.Billable"
+       P.ISBILLABLE AS "ProcCodeInfo.Billable",
+       P.INTERNALCODINGSYSTEMID AS "ProcCodeInfo.CodingSytemID"
   FROM STUDYTOPROCEDURECODEMAP SM JOIN PROCCODES P ON P.PROCCODEID = SM.PROCCODEID
  WHERE SM.INTERNALSTUDYID = :INTERNALSTUDYID ORDER BY SM.ENTRYID)";
 

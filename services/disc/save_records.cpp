@@ -33,15 +33,16 @@ const Table<TCDInternalDiagCodeInfo> kDiagnosisCodes{
     {.name = "DIAGCODES",
      .renamed = {{"InternalDiagCodeID", "DIAGCODEID"},
                  {"Active", "ISACTIVE"},
-                 {"Critical", "ISCRITICAL"}},
-     .not_saved = {"CodingSytemID"}}};
+                 {"Critical", "ISCRITICAL"},
+                 {"CodingSytemID", "INTERNALCODINGSYSTEMID"}}}};
 const Table<TCDInternalProcCodeInfo> kProcedureCodes{
     {.name = "PROCCODES",
      .renamed = {{"InternalProcCodeID", "PROCCODEID"},
                  {"Active", "ISACTIVE"},
                  {"Critical", "ISCRITICAL"},
-                 {"Billable", "ISBILLABLE"}},
-     .not_saved = {"CodingSytemID", "OfficeVisit", "EducationResourceURL", "SeenByPhysician"}}};
+                 {"Billable", "ISBILLABLE"},
+                 {"CodingSytemID", "INTERNALCODINGSYSTEMID"}},
+     .not_saved = {"OfficeVisit", "EducationResourceURL", "SeenByPhysician"}}};
 const Table<TCDGeneralSeriesInfo> kSeries{{.name = "GENERALSERIES"}};
 
 const Table<TCDSeriesObjectInfo> kObjects{
@@ -142,12 +143,15 @@ void SaveStudy(DbClient& db, TCDStudyInfo study) {
 
   const TPatientVisit& visit = *std::as_const(study).PatientVisit;
   if (visit.InternalVisitID >= 0 && visit.InternalPatientID == study.InternalPatientID) {
-    kVisits.Insert(db, visit);
+    InsertUnlessThere(db, kVisits, visit);  // studies may share one
   }
   for (const TCDDiagCodeInfo& diagnosis : study.DiagCodeList) {
     if (diagnosis.Insert) {
-      Execute(db, "DELETE FROM DIAGCODES WHERE DIAGCODENAME = :NAME OR DIAGCODEID = :ID",
+      Execute(db,
+              "DELETE FROM DIAGCODES WHERE DIAGCODEID = :ID OR (DIAGCODENAME = :NAME"
+              " AND COALESCE(INTERNALCODINGSYSTEMID, 0) = :SYSTEM)",
               {{"NAME", diagnosis.DiagCodeInfo->DiagCodeName},
+               {"SYSTEM", diagnosis.DiagCodeInfo->CodingSytemID},
                {"ID", diagnosis.DiagCodeInfo->InternalDiagCodeID}});
       kDiagnosisCodes.Insert(db, *diagnosis.DiagCodeInfo);
     }
@@ -155,8 +159,11 @@ void SaveStudy(DbClient& db, TCDStudyInfo study) {
   }
   for (const TCDProcCodeInfo& procedure : study.ProcCodeList) {
     if (procedure.Insert) {
-      Execute(db, "DELETE FROM PROCCODES WHERE PROCCODENAME = :NAME OR PROCCODEID = :ID",
+      Execute(db,
+              "DELETE FROM PROCCODES WHERE PROCCODEID = :ID OR (PROCCODENAME = :NAME"
+              " AND COALESCE(INTERNALCODINGSYSTEMID, 0) = :SYSTEM)",
               {{"NAME", procedure.ProcCodeInfo->ProcCodeName},
+               {"SYSTEM", procedure.ProcCodeInfo->CodingSytemID},
                {"ID", procedure.ProcCodeInfo->InternalProcCodeID}});
       kProcedureCodes.Insert(db, *procedure.ProcCodeInfo);
     }

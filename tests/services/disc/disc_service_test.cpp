@@ -183,6 +183,40 @@ TEST_F(DiscServiceTest, TheDiscGetsWhatTheStationHas) {
   EXPECT_THAT(OnDisc("SELECT COUNT(*) FROM DIAGCODES"), ElementsAre("0"));
 }
 
+// A patient comes back during one stay, and is coded by another system.
+TEST_F(DiscServiceTest, TheDiscHasAllStudiesOfAVisitWithTheirCodes) {
+  for (const char* sql :
+       {"INSERT INTO PATIENTSTUDY (INTERNALSTUDYID, STUDYINSTANCEUID, INTERNALPATIENTID,"
+        " INTERNALVISITID) VALUES (6, '1.6', 7, 3)",
+        "INSERT INTO GENERALSERIES (SERIESINSTANCEUID, STUDYINSTANCEUID, INTERNALSERIESID)"
+        " VALUES ('1.6.1', '1.6', 1)",
+        "INSERT INTO SERIESOBJECTS (SOPINSTANCEUID, SERIESINSTANCEUID) VALUES ('1.6.1.1', '1.6.1')",
+        "UPDATE DIAGCODES SET INTERNALCODINGSYSTEMID = 1",
+        "INSERT INTO DIAGCODES (DIAGCODEID, DIAGCODENAME, INTERNALCODINGSYSTEMID)"
+        " VALUES (13, 'A00', 2)",
+        "INSERT INTO STUDYTODIAGNOSISMAP (INTERNALSTUDYID, DIAGCODEID) VALUES (6, 13)",
+        "INSERT INTO PROCCODES (PROCCODEID, PROCCODENAME, INTERNALCODINGSYSTEMID)"
+        " VALUES (14, 'CHEST', 2)",
+        "INSERT INTO STUDYTOPROCEDURECODEMAP (INTERNALSTUDYID, PROCCODEID) VALUES (6, 14)"}) {
+    Execute(sql);
+  }
+  ObjectRecords first = Read(), second = Read(true, "1.6.1.1");
+  for (TCDStudyInfo* study : {&first.study, &second.study}) {
+    study->DiagCodeList[0].Insert = study->ProcCodeList[0].Insert = true;
+  }
+  StartWithDisc();
+  SaveAll(first);
+  Service().SaveStudySeriesInfo(second.study, second.series, second.object, second.frames,
+                                second.document, second.presentation_state, second.key_objects,
+                                second.references);
+  for (const char* uid : {"1.5.1.1", "1.6.1.1"}) {
+    const ObjectRecords saved = Read(true, uid);
+    EXPECT_EQ(saved.study.PatientVisit->Height, 1.8) << uid;
+    EXPECT_EQ(saved.study.DiagCodeList.size(), 1u) << uid;
+    EXPECT_EQ(saved.study.ProcCodeList.size(), 1u) << uid;
+  }
+}
+
 TEST_F(DiscServiceTest, NobodyLogsInToADisc) {
   const ObjectRecords all = Read();
   DLLServer().AuthenticateClient = true;
