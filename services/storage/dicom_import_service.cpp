@@ -25,16 +25,15 @@ namespace {
 // The values that a user sees. `existing` stands before them, and leaves objects what they bring
 // along, for those who see all there are, or none, which means that nobody has limited them.
 template <class List>
-List Choices(DbClient& db, SqlName table, const Sql& visible, SqlPattern<Sql> select,
-             const typename List::value_type& existing) {
-  const auto count = [&](const Sql& rows) {
-    return Value<int>(db, {"SELECT COUNT(*) FROM %s", rows});
-  };
+List Choices(DbClient& db, SqlName table, SqlName column, const Sql& visible,
+             SqlPattern<Sql> select, const typename List::value_type& existing) {
+  const bool is_limited = Value<int>(db, {"SELECT FIRST 1 1 FROM %s", visible}).has_value();
+  const bool sees_all = !Value<int>(db, {"SELECT FIRST 1 1 FROM %s WHERE %s NOT IN"
+                                         " (SELECT %s FROM %s)",
+                                         table, column, column, visible});
   List choices;
   choices.MakePresent();
-  if (const auto seen = count(visible); seen == 0 || seen == count({"%s", table})) {
-    choices.Add(existing);
-  }
+  if (!is_limited || sees_all) choices.Add(existing);
   for (const auto& value : Rows<List>(db, Sql(select, visible))) choices.Add(value);
   return choices;
 }
@@ -97,7 +96,7 @@ class TDICOMImportService : public TZRSecureRemoteADODataModule, public IDICOMIm
     status.StatusOrder = -1;
     status.Status = kExisting;
     DICOMImportInfo.VisibleStatusList = Choices<TVisibleStatusList>(
-        *this, "STUDYSTATUSVALUES",
+        *this, "STUDYSTATUSVALUES", "STATUSORDER",
         sees_all
             ? Sql("STUDYSTATUSVALUES")
             : Sql("STUDYSTATUSVALUES WHERE STATUSORDER BETWEEN ? AND ?", first_status, last_status),
@@ -107,7 +106,7 @@ class TDICOMImportService : public TZRSecureRemoteADODataModule, public IDICOMIm
     facility.InternalFacilityID = -1;
     facility.FacilityName = kExisting;
     DICOMImportInfo.VisibleFacilityList = Choices<TVisibleFacilityList>(
-        *this, "FACILITIES",
+        *this, "FACILITIES", "INTERNALFACILITYID",
         sees_all ? Sql("FACILITIES WHERE 1 = 1")
                  : Sql("FACILITIES WHERE INTERNALFACILITYID IN"
                        " (SELECT INTERNALFACILITYID FROM USERTOFACILITYMAP"
@@ -119,7 +118,7 @@ class TDICOMImportService : public TZRSecureRemoteADODataModule, public IDICOMIm
     TVisibleIssuerOfPatientIDInfo issuer;
     issuer.IssuerOfPatientID = kExisting;
     DICOMImportInfo.VisibleIssuerOfPatientIDList = Choices<TVisibleIssuerOfPatientIDList>(
-        *this, "CACHEDISSUEROFPATIENTIDS",
+        *this, "CACHEDISSUEROFPATIENTIDS", "ISSUEROFPATIENTID",
         sees_all ? Sql("CACHEDISSUEROFPATIENTIDS")
                  : Sql("GROUPISSUEROFPATIENTIDS WHERE GROUPID = ?", group),
         "SELECT ISSUEROFPATIENTID FROM %s ORDER BY ISSUEROFPATIENTID", issuer);
