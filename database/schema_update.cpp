@@ -198,11 +198,13 @@ void Note(const std::string& step, FirebirdTransaction& transaction) {
 
 // Each is committed with its name, so that none is done twice. They correct nothing that other
 // stations would have to hear of: it would count there as later than what users correct meanwhile.
+// Rows keep their time, or images that were made before the update would no longer count.
 void RunChanges(const Steps& done, bool is_new, FirebirdAttachment& attachment) {
   {
     FirebirdTransaction transaction(attachment);
     Execute(transaction,
-            "EXECUTE BLOCK AS BEGIN RDB$SET_CONTEXT('USER_SESSION', 'ISCOMPLETION', 'Y'); END");
+            "EXECUTE BLOCK AS BEGIN RDB$SET_CONTEXT('USER_SESSION', 'ISCOMPLETION', 'Y');"
+            " RDB$SET_CONTEXT('USER_SESSION', 'TIMEOFCHANGE', '1900-01-01'); END");
   }
   int number = 0;
   for (const std::string& change : SchemaChanges()) {

@@ -123,6 +123,8 @@ TEST_F(StationDatabaseTest, AnOlderDatabaseBecomesLikeANewOneAndKeepsItsRows) {
   connection_.Close();
   connection_.Open();  // which knows that the constraint is gone
   Run("UPDATE USERLIST SET GROUPID = 12345 WHERE USERNAME = 'admin'");
+  const std::string time = Value(
+      "SELECT CAST(DATEADD(100 MILLISECOND TO STUDYTIMESTAMP) AS VARCHAR(24)) FROM PATIENTSTUDY");
   connection_.Close();
 
   EXPECT_TRUE(UpdateStationDatabase(database_.Login()));
@@ -136,6 +138,8 @@ TEST_F(StationDatabaseTest, AnOlderDatabaseBecomesLikeANewOneAndKeepsItsRows) {
                   " (SELECT GROUPID FROM USERLIST WHERE USERNAME = 'admin')"),
             "WITHOUT GROUP");
   EXPECT_EQ(Value("SELECT INSTITUTIONNAME FROM PATIENTSTUDY"), "East");
+  EXPECT_LT(Value("SELECT CAST(STUDYTIMESTAMP AS VARCHAR(24)) FROM PATIENTSTUDY"), time)
+      << "images that were made before the update go on to count";
   EXPECT_EQ(Value("SELECT COUNT(*) FROM REPLICATIONOBJECTQUEUE"), "0") << "no user has changed it";
   EXPECT_EQ(Value("SELECT STUDYINSTANCEUID FROM GENERALSERIES"), "1.2");
   EXPECT_EQ(Value("SELECT LIST(ISSUEROFPATIENTID) FROM GROUPISSUEROFPATIENTIDS"), "CITY");
