@@ -11,6 +11,8 @@
 #include <cmath>
 #include <utility>
 
+#include "ui/form.h"
+
 namespace station {
 
 namespace {
@@ -149,6 +151,9 @@ void TZRdxBarLargeGlyphButton::RegenerateGlyphs() {
 
 QWidget* TZRdxBarLargeGlyphButton::createWidget(QWidget* parent) {
   if (qobject_cast<QMenu*>(parent)) return nullptr;  // an entry like the others
+  if (const auto* form = dynamic_cast<const TZRForm*>(parent->parentWidget())) {
+    Zoom(form->ZoomFactor());
+  }
   return new GlyphButtonControl(*this, parent);
 }
 

@@ -8,6 +8,7 @@
 #include <QSplitter>
 #include <QStyle>
 #include <QTabWidget>
+#include <QToolBar>
 #include <algorithm>
 #include <cassert>
 #include <cmath>
@@ -155,6 +156,14 @@ void SetSpacing(QLayout& layout, QSize spacing) {
   }
 }
 
+// Users bring others there while the form is open.
+void ResizeButtonsOfToolBars(const QWidget& form, double factor) {
+  for (const QToolBar* bar : form.findChildren<QToolBar*>(Qt::FindDirectChildrenOnly)) {
+    for (QWidget* button : bar->findChildren<QWidget*>(Qt::FindDirectChildrenOnly))
+      if (auto* own = dynamic_cast<IEasySize*>(button)) own->ResizeSelf(factor);
+  }
+}
+
 }  // namespace
 
 ControlMeasures Zoomed(const ControlMeasures& designed, double factor,
@@ -242,6 +251,7 @@ void TFormResizer::ResizeContent(double ZoomFactor) {
   InheritFonts(owner_);
   for (const Layout& layout : layouts_) Resize(layout);
   for (const Control& control : controls_) Resize(control);
+  ResizeButtonsOfToolBars(owner_, ZoomFactor);
 }
 
 void TFormResizer::Resize(const Layout& layout) const {

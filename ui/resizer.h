@@ -70,7 +70,8 @@ class TFormResizer {
 
   explicit TFormResizer(QWidget& owner) : owner_(owner) {}
 
-  // Records the form and the controls that it has now. Later ones are not resized.
+  // Records the form and the controls that it has now. Of later ones, only those on toolbars are
+  // resized that adapt by themselves.
   void InitializeForm(const LogicOverride& override_logic = {});
 
   void ResizeAll(double ZoomFactor);

@@ -11,6 +11,7 @@
 #include <QPushButton>
 #include <QScreen>
 #include <QToolBar>
+#include <QToolButton>
 #include <QVBoxLayout>
 #include <QWindow>
 #include <map>
@@ -18,6 +19,7 @@
 #include "tests/front_end/run_program.h"
 #include "tests/support/temp_folder.h"
 #include "tests/ui/becomes_true.h"
+#include "ui/buttons.h"
 #include "ui/dock_panel.h"
 #include "ui/form_globals.h"
 #include "ui/tool_bars.h"
@@ -541,6 +543,21 @@ TEST_F(Forms, ZoomTheFontsOfWhatIsDockedOnlyOnce) {
   EXPECT_EQ(docked->name->font().pixelSize(), 18);
   EXPECT_EQ(title->font().pixelSize(), 18);
   EXPECT_EQ(docked->button->font().pixelSize(), 16);
+}
+
+TEST_F(Forms, ZoomTheButtonsThatUsersBringToToolBars) {
+  TZRForm form;
+  form.options.AutoScaleOnMonitorMovement = true;
+  QToolBar& bar = AddUsersToolBar(form, "Mine");
+  TZRdxBarLargeGlyphButton before, after;
+  form.show();
+  bar.addAction(&before);
+  form.windowHandle()->setScreen(right);
+  ASSERT_TRUE(BecomesTrue([&] { return form.ZoomFactor() == 1.5; }));
+  bar.addAction(&after);
+  for (QAction* button : bar.actions()) {
+    EXPECT_EQ(qobject_cast<QToolButton*>(bar.widgetForAction(button))->iconSize(), QSize(48, 48));
+  }
 }
 
 TEST_F(Forms, KeepToolBarsAsTheirUserArrangedThem) {
