@@ -96,6 +96,7 @@ TZRdxBarCustomizationForm::TZRdxBarCustomizationForm(QMainWindow& form,
     Watch(*bar);
   }
   EnableButtons();
+  form.installEventFilter(this);
 }
 
 TZRdxBarCustomizationForm::~TZRdxBarCustomizationForm() {
@@ -238,6 +239,9 @@ void TZRdxBarCustomizationForm::Watch(QToolBar& bar) {
 }
 
 bool TZRdxBarCustomizationForm::eventFilter(QObject* watched, QEvent* event) {
+  // What is arranged after the form has closed wouldn't be stored.
+  if (watched == &form_ && event->type() == QEvent::Hide && !event->spontaneous()) close();
+
   if (event->type() == QEvent::ChildAdded && qobject_cast<QToolBar*>(watched))
     static_cast<QChildEvent*>(event)->child()->installEventFilter(this);
 

@@ -142,6 +142,11 @@ TEST_F(Customization, RunsNoCommandsWhileItIsOpen) {
   EXPECT_EQ(runs, 1);
 }
 
+TEST_F(Customization, EndsWithItsForm) {
+  form.close();
+  EXPECT_FALSE(customization->isVisible());
+}
+
 TEST_F(Customization, EndsWithTheEnterKeyButNotWhileABarIsNamed) {
   const auto press_enter = [](QWidget& widget) {
     QKeyEvent event(QEvent::KeyPress, Qt::Key_Return, Qt::NoModifier);
