@@ -163,6 +163,21 @@ void ApplyFilter(const TZRFilterInfo& filter, const ConstImageView& source, cons
   }
 }
 
+// Filters make values that the image has no bits for. Others would read only the bits that it has.
+template <class Value>
+void ClampToStoredBits(const ImageFrame& frame, const ImageView& values) {
+  const auto clamp = [&]<class Sample>(Sample) {
+    const auto least = static_cast<Sample>(frame.MinStored());
+    const auto most = static_cast<Sample>(frame.MaxStored());
+    for (int y = 0; y < values.height; ++y) {
+      Sample* row = values.Row<Sample>(y);
+      std::transform(row, row + values.width, row,
+                     [=](Sample value) { return std::clamp(value, least, most); });
+    }
+  };
+  frame.IsSigned ? clamp(std::make_signed_t<Value>()) : clamp(Value());
+}
+
 }  // namespace
 
 TZRPresentationEntity::TZRPresentationEntity(std::shared_ptr<const ImageFrame> frame,
@@ -339,7 +354,9 @@ Bitmap TZRPresentationEntity::RenderStoredValues(Presentation& presentation,
   geometry_ = ComputeGeometry(frame_->Columns, frame_->Rows, presentation, output);
   if (!presentation.VOILUT.HasData()) ValidateVOILUT(*frame_, presentation, options_.Palette);
   Buffer values(frame_->Columns, frame_->Rows, 1, 8 * sizeof(Value));
-  CopyImage(MaskedPixels(presentation), values.View());
+  const ConstImageView stored = MaskedPixels(presentation);
+  CopyImage(stored, values.View());
+  if (stored.data != frame_->Bytes().data()) ClampToStoredBits<Value>(*frame_, values.View());
   if (presentation.SharpnessDegree != 0) {
     const std::vector<std::uint16_t> table = MakeSharpnessTable(*frame_, presentation);
     for (int y = 0; y < frame_->Rows; ++y) {

@@ -114,6 +114,10 @@ TEST(Burner, OthersSeeWhatTheStationShows) {
        }},
       {"filter",
        [](auto& state) { state.AddFilter({.FilterType = FilterMaximum, .Size = 5, .Name = "A"}); }},
+      {"filter that makes it brighter than it can be",
+       [](auto& state) {
+         state.AddFilter({.Kernel = {0, 0, 0, 99, 1, -99, 0, 0, 0}, .Name = "A"});
+       }},
       {"sharpness", [](auto& state) { state.SharpnessDegree = 0.5; }},
       {"unsharp mask", [](auto& state) { state.UnsharpMaskDegree = 0.1; }},
   };
