@@ -322,7 +322,7 @@ std::optional<WindowLevel> FindAutoWindow(const ImageFrame& frame, std::string_v
   const auto value = [&](int bin) {
     return modality_map((from_top ? mx + mn - bin : bin) + frame.MinStored());
   };
-  const auto window = [&](int low, int high, int extra = 0) {
+  const auto window = [&](int low, int high, double extra = 0) {
     return WindowLevel{std::abs(value(high) - value(low)) + extra, (value(low) + value(high)) / 2};
   };
 
@@ -339,7 +339,7 @@ std::optional<WindowLevel> FindAutoWindow(const ImageFrame& frame, std::string_v
     if (!is_binary) bounds = WindowSearch(feature, smooth, modality, process_mg_specific).Find(mn);
   }
   // No reliable window: everything that occurs.
-  return bounds ? window(bounds->low, bounds->high) : window(mn, mx, 1);
+  return bounds ? window(bounds->low, bounds->high) : window(mn, mx, modality_map.Step());
 }
 
 }  // namespace station

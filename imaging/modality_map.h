@@ -1,6 +1,7 @@
 #pragma once
 
 #include <algorithm>
+#include <cmath>
 #include <cstdint>
 
 #include "imaging/image_frame.h"
@@ -20,6 +21,8 @@ class ModalityMap {
 
   // Without a table, and not the same for all values.
   bool IsStraight() const { return !table_.HasData() && slope_ != 0; }
+  // How far values lie apart: whole numbers at most, but doses may all lie between 0 and 1.
+  double Step() const { return IsStraight() ? std::min(std::abs(slope_), 1.0) : 1; }
   // The way back: through a table, to the first entry that is as high; 0 where all values are one.
   double Stored(double modality_value) const {
     if (!table_.HasData()) return slope_ ? (modality_value - intercept_) / slope_ : 0;

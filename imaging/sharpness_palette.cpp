@@ -20,8 +20,7 @@ std::pair<int, int> BinsInWindow(const ImageFrame& frame, const Presentation& pr
                                                frame.MaxStored())) -
            frame.MinStored();
   };
-  // Stored values may lie closer together than whole numbers, as doses do.
-  const double unit = modality.IsStraight() ? std::min(std::abs(frame.RescaleSlope), 1.0) : 1;
+  const double unit = modality.Step();
   const double width = presentation.WindowWidth / unit;
   const double low = presentation.ClampedWindow ? 0
                                                 : std::rint(presentation.WindowCenter / unit) -

@@ -90,8 +90,11 @@ TEST(AutoWindow, SpecialImages) {
   bits.HighBit = 0;
   EXPECT_EQ(FindAutoWindow(bits, "CT", false, false)->Width, 1);
 
-  const ImageFrame two_values = MakeBody({{10, 0, 50}, {11, 0, 50}});
-  EXPECT_EQ(FindAutoWindow(two_values, "MR", false, false)->Width, 2);
+  ImageFrame two_values = MakeBody({{10, 0, 50}, {11, 0, 50}});
+  for (const double slope : {1.0, 0.001}) {
+    two_values.RescaleSlope = slope;
+    EXPECT_NEAR(FindAutoWindow(two_values, "MR", false, false)->Width, 2 * slope, slope / 1000);
+  }
   const ImageFrame spread = MakeBody({{100, 0, 50}, {300, 0, 50}});
   EXPECT_EQ(FindAutoWindow(spread, "pt", false, false)->Width, 200);
   EXPECT_EQ(FindAutoWindow(spread, "pt", false, false)->Center, 200);
