@@ -63,6 +63,10 @@ bool IsPET(const TZRDicomImage& image) {
   return image.SeriesObjectAttribute.SOPClassUID() == "1.2.840.10008.5.1.4.1.1.128";
 }
 
+bool IsNuclearMedicine(const std::string& modality) {
+  return modality == "NM" || modality == "PT" || modality == "PET";
+}
+
 UptakeData ReadUptakeData(const TZRDicomImage& image) {
   const TZRRadiopharmaceuticalInfoSeq tracer(image.File());
   const auto& instance = image.SeriesObjectAttribute;
@@ -127,6 +131,12 @@ std::optional<double> ValueOfSUV(TSUVType type, const TZRDicomImage& image) {
   const std::optional<double> activity = ActivityOfSUV(type, ReadUptakeData(image));
   if (!activity) return std::nullopt;
   return *activity / activity_of_count;
+}
+
+WindowLevel WindowOfPreset(WindowLevel preset, const TZRDicomImage& image, TSUVType type) {
+  if (IsNuclearMedicine(image.SeriesAttribute.Modality())) preset.Center += preset.Width / 2;
+  const double value = IsPET(image) ? ValueOfSUV(type, image).value_or(1) : 1;
+  return {preset.Width * value, preset.Center * value};
 }
 
 }  // namespace station

@@ -5,10 +5,13 @@
 
 #include "contract/wadolibrary.h"
 #include "dicom/image/image.h"
+#include "imaging/auto_window.h"
 
 namespace station {
 
 bool IsPET(const TZRDicomImage& image);
+// Whether images of this modality show a tracer.
+bool IsNuclearMedicine(const std::string& modality);
 
 // Input for the standardized uptake values (SUV) of a PET image. They compare how much of a tracer
 // the tissue holds with an even spread over the whole body.
@@ -33,5 +36,9 @@ std::optional<double> ActivityOfSUV(TSUVType type, const UptakeData& data);
 // The same in the units in which the image has its values: activity, uptake or counts. Nothing for
 // others.
 std::optional<double> ValueOfSUV(TSUVType type, const TZRDicomImage& image);
+
+// What a preset means on an image: the window of one for nuclear medicine begins at its center, and
+// that for PET is told in uptake values.
+WindowLevel WindowOfPreset(WindowLevel preset, const TZRDicomImage& image, TSUVType type);
 
 }  // namespace station

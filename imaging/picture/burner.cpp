@@ -237,13 +237,7 @@ void OfferWindow(TZRImageAttribute& image, int frame, const BurntFrame& burnt) {
   centers.insert(centers.begin(), shown.WindowCenter);
   widths.insert(widths.begin(), shown.WindowWidth);
   names.insert(names.begin(), kBurnedIn);
-  image.SetWindow(frame, centers, widths);
-  // Of a plain window others leave out half a value at both ends, which may be all that there is.
-  constexpr double kNarrow = 2;
-  if (shown.WindowWidth < kNarrow && image.VOILUTFunction(frame) != "SIGMOID") {
-    image.SetVOILUTFunction(frame, "LINEAR_EXACT");
-    voi.SetTagFloatArray(kWindowWidth, widths);
-  }
+  SetExactWindow(image, frame, centers, widths);
   voi.SetTagStr(kWindowExplanation, JoinValues(names));
   // The image's own table would take the place of the window.
   voi.RemoveTag(kVOILUTSequence);
@@ -379,6 +373,16 @@ bool TZRPictureBurner::Burn(std::span<const std::shared_ptr<TZRDicomPS>> states,
   SetInverse(*image_, is_inverse);
   image_->SetNewCreationDateTime();
   return true;
+}
+
+void SetExactWindow(TZRImageAttribute& image, int frame, const std::vector<double>& centers,
+                    const std::vector<double>& widths) {
+  image.SetWindow(frame, centers, widths);
+  // Of a plain window others leave out half a value at both ends, which may be all that there is.
+  constexpr double kNarrow = 2;
+  if (widths.front() >= kNarrow || image.VOILUTFunction(frame) == "SIGMOID") return;
+  image.SetVOILUTFunction(frame, "LINEAR_EXACT");
+  image.Groups().Write(macro::kFrameVOILUT, frame).SetTagFloatArray(kWindowWidth, widths);
 }
 
 }  // namespace station

@@ -2,6 +2,7 @@
 
 #include <memory>
 #include <span>
+#include <vector>
 
 #include "dicom/image/image.h"
 #include "dicom/pstate/presentation_state.h"
@@ -31,5 +32,9 @@ class TZRPictureBurner {
  private:
   std::shared_ptr<TZRDicomImage> image_;
 };
+
+// Makes these the windows of a frame. They may be narrower than 1, as those of doses are.
+void SetExactWindow(TZRImageAttribute& image, int frame, const std::vector<double>& centers,
+                    const std::vector<double>& widths);
 
 }  // namespace station

@@ -12,16 +12,10 @@
 namespace station {
 namespace {
 
-// The window of a preset, which for nuclear medicine begins at its center and for PET is told in
-// standardized uptake values.
 WindowLevel PresetWindow(const TImageRequestInfo& request, const TZRDicomImage& image) {
-  WindowLevel window{request.WindowWidth, request.WindowCenter};
-  if (IsNuclearMedicine(image.SeriesAttribute.Modality())) window.Center += window.Width / 2;
+  WindowLevel window =
+      WindowOfPreset({request.WindowWidth, request.WindowCenter}, image, request.SUVType);
   if (request.ClampMode) window.Center = window.Width / 2;
-  if (IsPET(image)) {
-    const double value = ValueOfSUV(request.SUVType, image).value_or(1);
-    window = {window.Width * value, window.Center * value};
-  }
   return window;
 }
 
@@ -37,10 +31,6 @@ void RestoreWindow(const TImageRequestInfo& request, const TZRDicomImage& image,
 }
 
 }  // namespace
-
-bool IsNuclearMedicine(const std::string& modality) {
-  return modality == "NM" || modality == "PT" || modality == "PET";
-}
 
 void ChooseWindow(const TImageRequestInfo& request, const TZRDicomImage& image,
                   const ImageFrame& frame, Presentation& presentation) {

@@ -7,9 +7,6 @@
 
 namespace station {
 
-// Whether images of this modality show a tracer.
-bool IsNuclearMedicine(const std::string& modality);
-
 // Puts the window that the request asks for into the presentation, which has that of the image.
 void ChooseWindow(const TImageRequestInfo& request, const TZRDicomImage& image,
                   const ImageFrame& frame, Presentation& presentation);

@@ -669,6 +669,30 @@ TEST_F(ReceiveTest, NamesMeanTheSameInTheLettersOfADevice) {
   EXPECT_EQ(stored->ImageAttribute.WindowWidth(0), std::vector<double>{1500});
 }
 
+TEST_F(ReceiveTest, ImagesOpenInTheWindowThatTheirSenderShallHave) {
+  Execute("UPDATE RECEIVESERVICE SET USEWINDOWLEVELPRESET = 'Y', WINDOWPRESET = 'TRACER'");
+  Execute(
+      "INSERT INTO WINDOWLEVEL (ENTRYID, USERID, PRESET, \"WINDOW\", WINLEVEL)"
+      " VALUES (1, -1, 'TRACER', 10, 1)");
+  const auto window_of = [&](const TZRDicomObject& image) {
+    EXPECT_EQ(Receive(Bytes(image)).StoreStatus, kStored);
+    const auto stored = std::dynamic_pointer_cast<TZRDicomImage>(ReadStoredDicomObject(
+        "V1", Text("SELECT LOCALFILEID FROM SERIESOBJECTS ORDER BY OBJECTNUMBER DESC ROWS 1")));
+    EXPECT_EQ(stored->ImageAttribute.WindowNames(0), std::vector<std::string>());
+    return std::pair(stored->ImageAttribute.WindowWidth(0)[0],
+                     stored->ImageAttribute.WindowCenter(0)[0]);
+  };
+  const auto scan = CTImage().Make();
+  scan->SeriesAttribute.Modality = "NM";
+  scan->DicomInfo().SetTagStr({0x0028, 0x1055}, "BRAIN");
+  EXPECT_EQ(window_of(*scan), std::pair(10.0, 6.0)) << "from 1 to 11, as in a picture";
+
+  Execute("UPDATE RECEIVESERVICE SET USEWINDOWLEVELPRESET = 'N', USEAUTOWINDOWPRESET = 'Y'");
+  const auto dose = CTImage{.InstanceNumber = 2}.Make();
+  dose->DicomInfo().SetTagStr({0x0028, 0x1053}, "0.0002");
+  EXPECT_LT(window_of(*dose).first, 1);
+}
+
 TEST_F(ReceiveTest, AFilterWithoutAKernelLeavesTheImageAsItIs) {
   Execute(
       "INSERT INTO FILTERS (ENTRYID, NAME, MODALITY, BODYPART, FILTTYPE)"
