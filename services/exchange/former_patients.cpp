@@ -72,6 +72,10 @@ void WriteFormerPatients(DbClient& db, const std::string& series, TZRDicomObject
   }
 }
 
+void RemoveFormerPatients(TZRDicomObject& info) {
+  info.DicomInfo().ClearTagSQ(kOtherPatientIDs);
+}
+
 FormerPatients ToldFormerPatients(const TZRDicomObject& info) {
   const TDicomInfo& told = info.DicomInfo();
   FormerPatients patients;

@@ -25,6 +25,8 @@ bool HasID(const std::vector<TPatientRegistrationInfo>& patients, const std::str
 
 // Names them in a TZRDicomParentInfo.
 void WriteFormerPatients(DbClient& db, const std::string& series, TZRDicomObject& info);
+// For those who must not learn who the patient is.
+void RemoveFormerPatients(TZRDicomObject& info);
 FormerPatients ToldFormerPatients(const TZRDicomObject& info);
 
 // Remembers them with the patient and the study that the series has here.

@@ -1,6 +1,7 @@
 #include "services/exchange/outgoing_object.h"
 
 #include <algorithm>
+#include <array>
 #include <memory>
 #include <span>
 #include <vector>
@@ -179,6 +180,19 @@ struct TimeOfFile {
   std::string date, time, offset;
 };
 
+// False when the script wants the object skipped.
+bool RunScript(const std::string& script, bool is_series, TZRDicomObject& object) {
+  const auto person = [&patient = object.PatientAttribute] {
+    return std::array{patient.PatientID(), patient.IssuerOfPatientID(), patient.PatientsName(),
+                      patient.PatientsBirthDate()};
+  };
+  const auto known = person();
+  if (!PrepareForSending(object, script)) return false;
+  // Scripts are written for images, which don't tell whom the station has known the patient as.
+  if (is_series && person() != known) RemoveFormerPatients(object);
+  return true;
+}
+
 }  // namespace
 
 std::optional<Binary> MakeOutgoingObject(DbClient& db, const std::string& uid,
@@ -222,7 +236,9 @@ std::optional<Binary> MakeOutgoingObject(DbClient& db, const std::string& uid,
     BurnStates(db, image);
     if (!options.merge_database) object->SetNewCreationDateTime();
   }
-  if (!options.script.empty() && !PrepareForSending(*object, options.script)) return std::nullopt;
+  if (!options.script.empty() && !RunScript(options.script, is_series, *object)) {
+    return std::nullopt;
+  }
   if (options.is_old) made.GiveBack(instance);
   if (asks) {
     object->DicomInfo().RemoveTag({0x7FE0, 0x0010});

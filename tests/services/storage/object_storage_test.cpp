@@ -189,6 +189,19 @@ class ObjectStorageTest : public ServiceTest {
   const CTImage ct_;
 };
 
+TEST_F(ObjectStorageTest, CorrectionsDontTellWhomAScriptHides) {
+  Store(*ct_.Make());
+  const auto tells_name = [&](const char* script) {
+    Binary told;
+    EXPECT_TRUE(CoReplicationService(ServerConnection())
+                    .GetReplicationObjectEx(ct_.SeriesInstanceUID, false, script, true, told));
+    const std::string_view text(reinterpret_cast<const char*>(told.data()), told.size());
+    return text.find("DOE") != text.npos;
+  };
+  EXPECT_TRUE(tells_name("begin end."));
+  EXPECT_FALSE(tells_name("begin MyDicomObject.WriteTagString($0010, $0010, 'X') end."));
+}
+
 TEST_F(ObjectStorageTest, AStudyIsDescribedAsFarAsTheUserMaySeeIt) {
   for (int number = 1; number <= 3; ++number) {
     const auto image = CTImage{.InstanceNumber = number}.Make();
