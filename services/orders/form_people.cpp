@@ -6,6 +6,7 @@
 
 #include "foundation/text.h"
 #include "services/base/rows.h"
+#include "services/base/table.h"
 #include "services/reading/study_players.h"
 
 namespace station {
@@ -37,8 +38,7 @@ constexpr const char* kFacilitiesSql = R"(
            F.EMAIL
       FROM GET_USERFACILITIES(?) U
       JOIN FACILITIES F ON F.INTERNALFACILITYID = U.INTERNALFACILITYID
-     WHERE ? = 'N' OR F.REFERRING IS DISTINCT FROM 'N'
-     ORDER BY F.FACILITYNAME)";
+     WHERE ? = 'N' OR F.REFERRING IS DISTINCT FROM 'N')";
 
 constexpr std::pair<TStudyPlayerType, Ref<Person> TPatientStudyInfo::*> kRoles[] = {
     {sptReadingPhysician, &TPatientStudyInfo::ReadingPhysician},
@@ -66,8 +66,10 @@ std::vector<StudyPerson> PeopleOf(DbClient& db, int study) {
   }
   for (auto& [role, person] : people) {
     const bool refers = role == sptReferringPhysician || role == sptConsultingPhysician;
-    person.PhysicianFacilityList = Rows<TUserFacilityArray>(
-        db, BoundSql{kFacilitiesSql, {person.InternalUserID, refers ? "Y" : "N"}});
+    person.PhysicianFacilityList =
+        Sorted(Rows<TUserFacilityArray>(
+                   db, BoundSql{kFacilitiesSql, {person.InternalUserID, refers ? "Y" : "N"}}),
+               &TUserFacilityInfo::FacilityName);
     person.PhysicianIssuerList = Column<StringArray>(
         db, {"SELECT ISSUEROFPATIENTID FROM GROUPISSUEROFPATIENTIDS WHERE GROUPID = ?"
              " ORDER BY ISSUEROFPATIENTID",
