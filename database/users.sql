@@ -353,6 +353,8 @@ CREATE TABLE PUSHQUEUE (
   ISQUEUEDAGAIN CHAR(1),  -- since the machine last asked: images have come that it doesn't know
   CONSTRAINT PK_PUSHQUEUE PRIMARY KEY (STUDYINSTANCEUID, CLIENTMACHINENAME, DESTUSERNAME)
 );
+-- Each machine asks again and again, as it writes its name.
+CREATE INDEX PUSHQUEUE_MACHINE ON PUSHQUEUE COMPUTED BY (UPPER(CLIENTMACHINENAME));
 
 -- Rows of the audit whose seal is still to be computed. Level 1 stands for STUDYACCESS, 2 for
 -- PATIENTACCESS and 3 for ACTIVITYAUDIT.
