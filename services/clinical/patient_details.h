@@ -1,6 +1,8 @@
 #pragma once
 
 #include <algorithm>
+#include <cstdint>
+#include <set>
 #include <string>
 
 #include "services/base/details.h"
@@ -17,6 +19,11 @@ List<R> ReadOfPatient(DbClient& db, const Table<R>& table, int user_id, int inte
   List<R> records = ReadAll(
       db, table,
       {"WHERE T.INTERNALPATIENTID = ? %s", KeyIfVisible(db, user_id, internal_patient_id), order});
+  // With two releases of a system of codes in its table, a record comes with the name of each.
+  std::set<std::int32_t> keys;
+  std::erase_if(records.Elements(), [&](const RecordPointer& record) {
+    return !keys.insert(table.Key(*record.Get())).second;
+  });
   if (order.empty()) {  // the database puts new rows where deleted ones were
     std::ranges::stable_sort(records.Elements(), {},
                              [&](const RecordPointer& record) { return table.Key(*record.Get()); });

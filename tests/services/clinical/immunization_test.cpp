@@ -16,6 +16,8 @@ TEST_F(ImmunizationTest, WhatWasSubmittedStaysSo) {
   first.Protection = "YES";
   first.ImmunizationDate = 46000;
   first.RefusalReasonInfo->Code = "00";
+  first.RegistryStatusInfo->Code = "A";
+  Execute("INSERT INTO IMMZREGISTRYSTATUS (CODE, DESCRIPTION) VALUES ('A', 'As of last year')");
   ASSERT_EQ(service.PostPatientImmunizations(7, list, "", "").ErrorMessage, "");
   TDateTime submitted;
   ASSERT_EQ(service.SubmitPatientImmunizations(7, "", submitted).ErrorMessage, "");
