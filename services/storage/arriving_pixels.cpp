@@ -49,7 +49,10 @@ bool SetPresetWindow(DbConnection& connection, const std::string& preset, TZRDic
   query.Open(Named("PRESET", preset, image));
   if (!query.Fetch()) return false;
   const WindowLevel preset_window{query["WINDOW"].AsFloat(), query["WINLEVEL"].AsFloat()};
-  SetWindow(image.ImageAttribute, WindowOfPreset(preset_window, image, TSUVType::suvtBw));
+  // One without a width is there for its colors.
+  if (preset_window.Width > 0) {
+    SetWindow(image.ImageAttribute, WindowOfPreset(preset_window, image, TSUVType::suvtBw));
+  }
   if (query["INVERT"].AsBoolean()) image.ImageAttribute.Invert();
   return true;
 }

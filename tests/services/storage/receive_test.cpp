@@ -686,9 +686,11 @@ TEST_F(ReceiveTest, ImagesOpenInTheWindowThatTheirSenderShallHave) {
   scan->SeriesAttribute.Modality = "NM";
   scan->DicomInfo().SetTagStr({0x0028, 0x1055}, "BRAIN");
   EXPECT_EQ(window_of(*scan), std::pair(10.0, 6.0)) << "from 1 to 11, as in a picture";
+  Execute("UPDATE WINDOWLEVEL SET \"WINDOW\" = NULL");
+  EXPECT_EQ(window_of(*CTImage{.InstanceNumber = 2}.Make()).first, 0) << "it has none itself";
 
   Execute("UPDATE RECEIVESERVICE SET USEWINDOWLEVELPRESET = 'N', USEAUTOWINDOWPRESET = 'Y'");
-  const auto dose = CTImage{.InstanceNumber = 2}.Make();
+  const auto dose = CTImage{.InstanceNumber = 3}.Make();
   dose->DicomInfo().SetTagStr({0x0028, 0x1053}, "0.0002");
   EXPECT_LT(window_of(*dose).first, 1);
 }
