@@ -330,6 +330,28 @@ TEST_F(WorkingDayTest, AnExamKeepsEachValueThatAUserCorrectsAlone) {
   }
 }
 
+// Its first image still names the former one, as the worklist had it by then.
+TEST_F(WorkingDayTest, AnOrderedExamStaysInTheVisitThatAUserHasChosen) {
+  CoRISStudyInfoService forms(LogIn(TestDatabase::kAdministrator));
+  Scan("OLD", "1.2.1", "20240601");
+  Execute("UPDATE PATIENTVISIT SET VISITNUMBER = 'V1.2.2'");
+  Execute(
+      "INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, ACCESSIONNUMBER, INTERNALPATIENTID,"
+      " INTERNALVISITID, STATUSORDER)"
+      " SELECT '1.2.2', 'A1.2.2', INTERNALPATIENTID, INTERNALVISITID, 20 FROM PATIENTSTUDY");
+  auto form = forms.GetStudyInfo("1.2.2");
+  form.PatientVisitInfo = forms.CreateNewPatientVisit();
+  EXPECT_EQ(forms
+                .PostStudyInfo(form, "", "", form, 0, false, false, false, false, false, false,
+                               false, false, false, false, false)
+                .ErrorMessage,
+            "");
+  const std::string chosen = forms.GetStudyInfo("1.2.2").PatientVisitInfo->VisitNumber;
+  EXPECT_NE(chosen, "V1.2.2");
+  Scan("OLD", "1.2.2", "20240601");
+  EXPECT_EQ(forms.GetStudyInfo("1.2.2").PatientVisitInfo->VisitNumber, chosen);
+}
+
 TEST_F(WorkingDayTest, AVisitStaysCorrectedWhenItsExamIsGivenToAnotherPatient) {
   CoPatientStudySeriesRecordService chief(LogIn(TestDatabase::kAdministrator));
   CoRISStudyInfoService forms(LogIn(TestDatabase::kAdministrator));

@@ -123,7 +123,9 @@ DbRow StudyStep::Write() {
   ProcessStatus(progress);
   ProcessPriority(progress);
   ProcessTexts(unless(is_shown, content));
-  if (visit_ && !RowWins(row_, "INTERNALVISITID", unless(was_made, precedence))) {
+  const bool is_visit_chosen = is_device && row_.AsString("ISVISITCHOSEN") == "Y";
+  if (visit_ &&
+      !RowWins(row_, "INTERNALVISITID", unless(was_made || is_visit_chosen, precedence))) {
     row_.AssignFieldValue("INTERNALVISITID", visit_->AsInteger("INTERNALVISITID"));
   }
 

@@ -76,7 +76,8 @@ class VisitStep : public ImportStep {
   // An exam is ordered for the visit that its day has by then. The first image may tell of a later
   // admission.
   bool IsOnlyOrderedFor(const DbRow& visit) const {
-    return Compare(*found_.study, "STUDYTIMESTAMP").object_wins &&
+    return found_.study->AsString("ISVISITCHOSEN") != "Y" &&
+           Compare(*found_.study, "STUDYTIMESTAMP").object_wins &&
            !HasImages(connection_, *found_.study) && HasOwnNumber(visit);
   }
 
