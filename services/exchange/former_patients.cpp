@@ -1,6 +1,7 @@
 #include "services/exchange/former_patients.h"
 
 #include <algorithm>
+#include <array>
 
 #include "data/access/or_null.h"
 #include "data/dicomtypes/dicom_dates.h"
@@ -72,8 +73,20 @@ void WriteFormerPatients(DbClient& db, const std::string& series, TZRDicomObject
   }
 }
 
-void RemoveFormerPatients(TZRDicomObject& info) {
-  info.DicomInfo().ClearTagSQ(kOtherPatientIDs);
+void ChangeAsImages(TZRDicomObject& info, const std::function<void()>& change) {
+  const TZRPatientAttribute& patient = info.PatientAttribute;
+  const auto person = [&] {
+    return std::array{patient.PatientID(), patient.PatientsName(), patient.PatientsBirthDate()};
+  };
+  const auto known = person();
+  const std::string issuer = patient.IssuerOfPatientID();
+  change();
+  TDicomInfo& told = info.DicomInfo();
+  if (person() != known) return told.ClearTagSQ(kOtherPatientIDs);
+  if (patient.IssuerOfPatientID() == issuer) return;
+  for (DcmItem* const item : told.ListTagSQ(kOtherPatientIDs)) {
+    TZRPatientAttribute(told.File(), item).IssuerOfPatientID = patient.IssuerOfPatientID();
+  }
 }
 
 FormerPatients ToldFormerPatients(const TZRDicomObject& info) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -25,8 +26,9 @@ bool HasID(const std::vector<TPatientRegistrationInfo>& patients, const std::str
 
 // Names them in a TZRDicomParentInfo.
 void WriteFormerPatients(DbClient& db, const std::string& series, TZRDicomObject& info);
-// For those who must not learn who the patient is.
-void RemoveFormerPatients(TZRDicomObject& info);
+// Changes a TZRDicomParentInfo as a script or settings change the images of its patient, and what
+// is told of former patients with it: it must not tell whom a script hides.
+void ChangeAsImages(TZRDicomObject& info, const std::function<void()>& change);
 FormerPatients ToldFormerPatients(const TZRDicomObject& info);
 
 // Remembers them with the patient and the study that the series has here.

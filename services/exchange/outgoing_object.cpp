@@ -1,7 +1,6 @@
 #include "services/exchange/outgoing_object.h"
 
 #include <algorithm>
-#include <array>
 #include <memory>
 #include <span>
 #include <vector>
@@ -182,15 +181,10 @@ struct TimeOfFile {
 
 // False when the script wants the object skipped.
 bool RunScript(const std::string& script, bool is_series, TZRDicomObject& object) {
-  const auto person = [&patient = object.PatientAttribute] {
-    return std::array{patient.PatientID(), patient.IssuerOfPatientID(), patient.PatientsName(),
-                      patient.PatientsBirthDate()};
-  };
-  const auto known = person();
-  if (!PrepareForSending(object, script)) return false;
-  // Scripts are written for images, which don't tell whom the station has known the patient as.
-  if (is_series && person() != known) RemoveFormerPatients(object);
-  return true;
+  if (!is_series) return PrepareForSending(object, script);
+  bool is_wanted = false;
+  ChangeAsImages(object, [&] { is_wanted = PrepareForSending(object, script); });
+  return is_wanted;
 }
 
 }  // namespace

@@ -95,6 +95,8 @@ class ObjectCopies : public StoredObjects {
   // communication.
   std::string Refuse(const TDicomReceiveModule& sender, const std::string& source,
                      const std::string& destination, const std::string& host);
+  TStoreResult HearOfCorrection(const Binary& data, const std::string& source_title,
+                                TDicomReceiveModule& sender);
   TStoreResult SaveFileOf(const Binary& data, const std::string& user, TDicomReceiveModule& sender);
 };
 

@@ -1243,6 +1243,25 @@ TEST_F(ObjectStorageTest, WhoCameUnderAnotherPatientsIDIsToldByTheRightOneOnceTh
   EXPECT_EQ(told_id(), "P9");
 }
 
+// The settings for the other station keep its patients apart from those here.
+TEST_F(ObjectStorageTest, CorrectionsMeanThePatientWhoseImagesGetAnotherIDHere) {
+  AddReplica("OTHER");
+  Store(*ct_.Make());
+  const Binary image = TellOf(ct_.SOPInstanceUID());
+  Execute("UPDATE PATIENTMODULE SET CITY = 'ROME'");
+  const Binary told = TellOf(ct_.SeriesInstanceUID);
+  for (const auto& [rule, patient] :
+       {std::pair("ISSUEROFPATIENTID = 'WARD'", "P1 WARD ROME"),
+        std::pair("CUSTOMSCRIPT = 'begin MyDicomObject.WriteTagString($0010, $0020, ''X1'') end.'",
+                  "X1 WARD ROME")}) {
+    ForgetAll();
+    Execute(std::string("UPDATE RECEIVESERVICE SET ") + rule);
+    Hear(image);
+    Hear(told);
+    EXPECT_EQ(Stored("SELECT PATIENTID, ISSUEROFPATIENTID, CITY FROM PATIENTMODULE"), patient);
+  }
+}
+
 // Its device has sent one image there and another one here, both under the wrong patient.
 TEST_F(ObjectStorageTest, AnExamThatWasGivenToAnotherPatientElsewhereGoesThereWhole) {
   AddReplica("OTHER");
