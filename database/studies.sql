@@ -305,8 +305,8 @@ BEGIN
   END
 END^
 
--- An exam has joined another visit. The one that it had goes with its last exam, unless people know its
--- number or have entered something there.
+-- An exam has left a visit, which goes with its last exam, unless people know its number or have entered
+-- something there.
 CREATE OR ALTER PROCEDURE LEAVE_VISIT (VISIT INTEGER)
 AS
 BEGIN
@@ -320,6 +320,14 @@ BEGIN
      AND NOT EXISTS(SELECT 1 FROM PATIENTSTUDY S
                      WHERE S.INTERNALPATIENTID = V.INTERNALPATIENTID
                        AND S.INTERNALVISITID = V.INTERNALVISITID);
+END^
+
+CREATE TRIGGER PATIENTSTUDY_VISIT FOR PATIENTSTUDY AFTER UPDATE OR DELETE
+AS
+BEGIN
+  IF (OLD.INTERNALVISITID IS NOT NULL AND
+      (DELETING OR NEW.INTERNALVISITID IS DISTINCT FROM OLD.INTERNALVISITID)) THEN
+    EXECUTE PROCEDURE LEAVE_VISIT(OLD.INTERNALVISITID);
 END^
 
 -- What a new study comes without is filled in; its own key serves as number where it has none.

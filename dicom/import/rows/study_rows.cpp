@@ -75,7 +75,6 @@ class StudyStep : public ImportStep {
   void ProcessDepartment(Precedence precedence);
   bool IsOnlyCompleted() const;
   void MarkAsChanged();
-  void LeaveVisit();
   void CompleteOtherExams();
 
   const int patient_;
@@ -136,7 +135,6 @@ DbRow StudyStep::Write() {
     if (IsOnlyCompleted()) completion.emplace(connection_);
     Post(row_);
   }
-  LeaveVisit();
   result_.internal_study_id = row_.AsInteger("INTERNALSTUDYID");
   changes_.Set(attribute.StudyInstanceUID, row_.AsString("STUDYINSTANCEUID"));
   Exchange(row_, "ACCESSIONNUMBER", attribute.AccessionNumber, kRowStays);
@@ -440,13 +438,6 @@ void StudyStep::MarkAsChanged() {
       .Execute({{"USERNAME", arrival_.user_name},
                 {"SESSION", OrNull(session)},
                 {"STUDY", result_.internal_study_id}});
-}
-
-void StudyStep::LeaveVisit() {
-  if (!found_.study || found_.study->IsNull("INTERNALVISITID")) return;
-  const int old_visit = found_.study->AsInteger("INTERNALVISITID");
-  if (row_.AsInteger("INTERNALVISITID") == old_visit) return;
-  DbStatement(connection_, "LEAVE_VISIT").Execute({{"VISIT", old_visit}});
 }
 
 // One scan may be what several orders asked for: then its images name them all, and come as one

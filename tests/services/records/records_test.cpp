@@ -675,6 +675,24 @@ TEST_F(RecordsTest, AStudyThatWasAnothersBringsNothingOfHim) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTVISIT WHERE INTERNALPATIENTID = 700"), 2);
 }
 
+// Else it would count as the patient's latest one.
+TEST_F(RecordsTest, AVisitGoesWithItsLastStudyUnlessPeopleKnowIt) {
+  AddPatient("OTHER", {{"INTERNALPATIENTID", 700}});
+  for (int study = 1; study <= 4; ++study) {
+    Insert("PATIENTVISIT", {{"INTERNALVISITID", 800 + study},
+                            {"INTERNALPATIENTID", 700},
+                            {"VISITNUMBER", study == 4 ? "V4" : ""}});
+    AddStudy(study, "OTHER", {{"INTERNALVISITID", study == 3 ? 801 : 800 + study}});
+  }
+  TStudyRecord record = *records.GetDetailedStudyRecordWithInternalStudyID(2);
+  record.InternalPatientID = patient;
+  Save(record);
+  for (const int study : {1, 4}) records.DeleteStudyRecord(study, "");
+  EXPECT_EQ(Number("SELECT SUM(INTERNALVISITID) FROM PATIENTVISIT WHERE INTERNALPATIENTID = 700"),
+            801 + 803 + 804)
+      << "801 has another exam, 803 never had one";
+}
+
 TEST_F(RecordsTest, AStudysFilesFollowItToAnotherPatient) {
   const TempFolder folder;
   std::filesystem::create_directory(folder / "volume");
