@@ -350,6 +350,8 @@ TEST_F(StudyFormTest, AFormLeavesAloneWhatItsUserHasNotChanged) {
   ASSERT_EQ(Post(forms_, study, {.custom = true}).ErrorMessage, "");
   EXPECT_GT(version(1), first);
   EXPECT_EQ(version(2), second) << "though both show the visit";
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE DEPARTMENTNAME = 'Surgery'"), 2)
+      << "though the form shows it in capitals";
 }
 
 TEST_F(StudyFormTest, AVisitIsAddedOnceAndGetsItsDateWithTheExam) {
