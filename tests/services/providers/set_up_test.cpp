@@ -558,18 +558,35 @@ TEST_F(ServiceTest, SettingsFollowTheNamesOfGroups) {
   }
 }
 
-TEST_F(ServiceTest, ListsOfStationsCheckNamesAndPorts) {
+TEST_F(ServiceTest, ListsOfStationsCheckWhatTheirFormChecks) {
   Execute("INSERT INTO SERVICELIST (SERVICEID, SERVICENAME) VALUES (8, 'MR')");
-  TZRCDSModule module(LogIn("admin"), "DicomServiceProviderService");
-  TZRClientDataSet stations(&module, "ServiceListProvider");
-  const auto save = [&](const char* column, const DbValue& value) {
+  Execute("INSERT INTO RECEIVESERVICE (SERVICEID) VALUES (8)");
+  Execute(
+      "INSERT INTO FIELDMAPPING (SERVICEID, SOURCETAG, DESTTAG) VALUES (8, '00080050', "
+      "'00200010')");
+  TZRCDSModule module(LogIn("admin"), "ReceiveServiceProviderService");
+  const auto save = [&](const char* list, const char* column, const DbValue& value) {
+    TZRClientDataSet stations(&module, list);
     stations.Open();
     stations.Set(column, value);
     return stations.ApplyUpdates() == 0 ? "" : stations.Data().refusals.front().message;
   };
-  EXPECT_THAT(save("SERVICENAME", " "), HasSubstr("needs a name"));
-  EXPECT_THAT(save("PORT", 65536), HasSubstr("no port 65536"));
-  EXPECT_EQ(save("PORT", 104), "");
+  const struct {
+    const char *list, *column;
+    DbValue refused;
+    const char* reason;
+    DbValue accepted;
+  } cases[] = {
+      {"ServiceListProvider", "SERVICENAME", " ", "needs a name", "CT"},
+      {"ServiceListProvider", "PORT", 65536, "no port 65536", 104},
+      {"ReceiveServiceProvider", "CUSTOMSCRIPT", "begin Nothing; end.", "[1:7]", "begin end."},
+      {"FieldMappingProvider", "SOURCETAG", "0008103O", "no DICOM tag", "0008,1030"},
+      {"FieldMappingProvider", "DESTTAG", "0008103O", "no DICOM tag", "00000000"},
+  };
+  for (const auto& [list, column, refused, reason, accepted] : cases) {
+    EXPECT_THAT(save(list, column, refused), HasSubstr(reason)) << column;
+    EXPECT_EQ(save(list, column, accepted), "") << column;
+  }
 }
 
 TEST_F(ServiceTest, WhatIsNeededStaysOnItsList) {
