@@ -8,9 +8,12 @@
 
 namespace quennic {
 
-// A path as callers and file-sets give it: folders are separated by "/" or by "\".
+// A path as callers and file-sets give it: folders are separated by "/" or by "\". Some archives
+// unpack into files whose own names have a "\".
 inline std::filesystem::path file_path(std::string_view text) {
   std::string path(text);
+  std::error_code ignored;
+  if (path.find('\\') != path.npos && std::filesystem::exists(path, ignored)) return path;
   std::replace(path.begin(), path.end(), '\\', '/');
   return path;
 }

@@ -50,6 +50,13 @@ TEST_F(Files, CanBeSavedWhereTheyWereReadFrom) {
       << "nothing else is left behind";
 }
 
+// As archives of other systems are unpacked by some programs.
+TEST_F(Files, MayHaveABackslashInTheirName) {
+  EXPECT_EQ(read_frame(open(folder / "a\\b\\image.dcm"), 2, kLarge.frame_bytes()), frame(2));
+  std::filesystem::rename(path, folder / "DICOM\\image.dcm");
+  EXPECT_EQ(read_frame(open(folder / "DICOM\\image.dcm"), 2, kLarge.frame_bytes()), frame(2));
+}
+
 TEST_F(Files, StayReadableForAllThatWasCopiedFromThem) {
   const ObjectOwner other(DCMNewDDO());
   {
