@@ -57,7 +57,11 @@ TEST_F(PasswordsTest, AnExpiredPasswordIsGoodAgainOnceItIsChanged) {
 TEST_F(PasswordsTest, APasswordFromTheListOfUsersIsStoredAsAnyOther) {
   TZRCDSModule module(LogIn("admin"), "AdminProviderService");
   TZRClientDataSet users(&module, "UserListDisplayProvider");
-  for (const std::string& sent : {std::string("New 1"), TZRCrypt().EncryptUnicodeString("New 1")}) {
+  const std::pair<std::string, const char*> cases[] = {
+      {"New 1", "New 1"},
+      {TZRCrypt().EncryptUnicodeString("Müller 1"), "Müller 1"},
+      {"Summer26", "Summer26"}};  // which could be the text of a cipher
+  for (const auto& [sent, password] : cases) {
     users.Open();
     ASSERT_TRUE(users.Locate({"USERNAME"}, {"smith"}));
     Execute(
@@ -69,8 +73,9 @@ TEST_F(PasswordsTest, APasswordFromTheListOfUsersIsStoredAsAnyOther) {
     EXPECT_ANY_THROW(smith.GetUser(smith_id)) << "who logged in with the former one";
     bool existing, locked_out, deactivated, expired;
     EXPECT_NE(CoLogin(FrontEnd())
-                  .Login("smith", "New 1", true, existing, locked_out, "PC", deactivated, expired),
-              "");
+                  .Login("smith", password, true, existing, locked_out, "PC", deactivated, expired),
+              "")
+        << password;
     EXPECT_FALSE(expired);
     users.Close();
   }
