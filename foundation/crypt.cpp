@@ -136,6 +136,19 @@ std::string DecryptStoredText(std::string_view stored) {
                            CurrentCryptSettings().marker, "");
 }
 
+std::optional<std::string> TryDecryptStoredText(std::string_view stored) {
+  if (TZRCrypt().DecryptUnicodeString(stored).empty()) return std::nullopt;  // no Base64
+  try {
+    std::string text = DecryptStoredText(stored);
+    const bool is_written = std::ranges::none_of(text, [](unsigned char c) {
+      return (c < ' ' && c != '\t' && c != '\r' && c != '\n') || c == 0x7F;
+    });
+    if (is_written && IsWellFormed(text)) return text;
+  } catch (const std::runtime_error&) {
+  }
+  return std::nullopt;
+}
+
 TZRCrypt::TZRCrypt(Mode mode, std::string_view crypt_key) : mode_(mode) {
   const std::u16string own = Utf8ToUtf16(crypt_key);
   const std::u16string key =

@@ -4,6 +4,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <iosfwd>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -34,6 +35,9 @@ void ChangeCryptSettings(CryptSettings settings);
 // marker, and in old rows the legacy cipher. The reader tells them apart.
 std::string EncryptStoredText(std::string_view text);
 std::string DecryptStoredText(std::string_view stored);
+// The same, but nothing for a text that no cipher has made: administrators also write secrets as
+// they are. One like "Secret12" could be deciphered, though not into characters that people write.
+std::optional<std::string> TryDecryptStoredText(std::string_view stored);
 
 // Reversible encryption and digests. Two ciphers live side by side: the legacy one (AES-192 in
 // 8-bit feedback, the same start for every text) reads and writes old stored values; everything

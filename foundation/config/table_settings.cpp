@@ -33,7 +33,7 @@ bool IsEnciphered(const std::string& text) {
 std::string ReadSecret(const std::string& item, const std::string& stored) {
   const bool is_plain =
       std::ranges::find(kOncePlain, item) != std::end(kOncePlain) && !IsEnciphered(stored);
-  return is_plain ? stored : DecryptStoredText(stored);
+  return is_plain ? stored : TryDecryptStoredText(stored).value_or(stored);
 }
 
 TPoint ParsePoint(const std::string& text) {

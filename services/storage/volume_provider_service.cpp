@@ -27,14 +27,8 @@ constexpr const char* kAddVolumeSql = R"(
 constexpr std::int64_t kIDMargin = 2000;
 
 // A key that somebody has written into the table by hand is not enciphered.
-std::string ReadAccountKey(const std::string& volume_id, const std::string& stored) {
-  try {
-    return DecryptStoredText(stored);
-  } catch (const std::runtime_error& failure) {
-    LogMsgFmt("TVolumeProviderService - Taking the key of volume %s as it stands: %s", volume_id,
-              failure.what());
-    return stored;
-  }
+std::string ReadAccountKey(const std::string& stored) {
+  return TryDecryptStoredText(stored).value_or(stored);
 }
 
 VolumeArray ReadVolumes(DbStatement& query) {
@@ -46,8 +40,7 @@ VolumeArray ReadVolumes(DbStatement& query) {
     volume.BasePath = query["BASEPATH"].AsString();
     volume.ReservedSpace = query["RESERVEDSPACE"].AsInteger();
     volume.AccountName = query["ACCOUNTNAME"].AsString();
-    const std::string key = query["ACCOUNTKEY"].AsString();
-    if (!key.empty()) volume.AccountKey = ReadAccountKey(volume.ID, key);
+    volume.AccountKey = ReadAccountKey(query["ACCOUNTKEY"].AsString());
     volume.VolumeType = query["VOLUMETYPE"].AsInteger();
   }
   return volumes;

@@ -13,31 +13,14 @@
 #include "services/base/rows.h"
 
 namespace station {
-namespace {
-
-// The legacy cipher also deciphers what was never enciphered, such as "Secret12", but into bytes
-// that nobody types.
-bool CanBeTyped(std::string_view text) {
-  for (std::size_t position = 0; position < text.size();) {
-    const char32_t character = NextCharacter(text, position);
-    if (character < U' ' || character == 0x7F || character == 0xFFFD) return false;
-  }
-  return true;
-}
-
-}  // namespace
 
 SaltedPassword::SaltedPassword(const std::string& password)
     : salt(TZRCrypt::FIPSCompliantGenRandom(16)), form(MakePasswordForm(password, salt).current) {}
 
 std::string LegacyText(const std::string& stored) {
-  try {
-    const std::string text = DecryptStoredText(stored);
-    // Equal texts are equal in this cipher alone.
-    return TZRCrypt().EncryptUnicodeString(text) == stored && CanBeTyped(text) ? text : "";
-  } catch (const std::runtime_error&) {
-    return "";
-  }
+  const std::string text = TryDecryptStoredText(stored).value_or("");
+  // Equal texts are equal in this cipher alone.
+  return TZRCrypt().EncryptUnicodeString(text) == stored ? text : "";
 }
 
 TErrorResult PasswordResult(PasswordError error, const std::string& message) {

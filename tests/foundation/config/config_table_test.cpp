@@ -102,6 +102,19 @@ TEST_F(ConfigTableTest, PasswordsAreEnciphered) {
   EXPECT_EQ(Stored("SYSTEM", "SmtpClient Password").StrValue->find("geheim"), std::string::npos);
   EXPECT_EQ(password.GetValue(), "geheim, länger als zweiunddreißig Zeichen");
   EXPECT_EQ(IZRString(station_secret, "old row").GetValue(), "abc");
+  password.SetValue("");
+  EXPECT_EQ(password.GetValue(), "");
+}
+
+TEST_F(ConfigTableTest, PasswordsMayStandThereAsTheyWereTyped) {
+  const std::string typed[] = {"Welcome1", "Welcome 1", "Welcome-to-the-new-house-of-radiology-1!"};
+  for (const std::string& text : typed) {
+    database.Add({.UserName = "SYSTEM", .Item = text, .StrValue = text});
+  }
+  Open();
+  for (const std::string& text : typed) {
+    EXPECT_EQ(IZRString(station_secret, text).GetValue(), text);
+  }
 }
 
 TEST_F(ConfigTableTest, UsersHaveTheirOwnRows) {
