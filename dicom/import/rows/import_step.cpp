@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "data/access/dicom_rows.h"
 #include "data/access/or_null.h"
 #include "data/dicomtypes/dicom_dates.h"
 #include "dicom/import/emptied_columns.h"
@@ -75,6 +76,11 @@ bool ImportStep::IsEmptied(const std::string& column) const {
   if (emptied_row_ == 0) return false;
   if (!emptied_) emptied_ = FindEmptiedColumns(connection_, emptied_row_, emptied_key_);
   return std::ranges::count(*emptied_, column) > 0;
+}
+
+bool ImportStep::AwaitsVisit() const {
+  return found_.study && !found_.is_study_given && !arrival_.TrustsDatabase() &&
+         found_.study->AsString("ISVISITCHOSEN") != "Y" && !HasImages(connection_, *found_.study);
 }
 
 bool ImportStep::RowWins(const DbRow& row, const char* column, Precedence precedence) const {

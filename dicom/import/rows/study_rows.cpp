@@ -124,7 +124,8 @@ DbRow StudyStep::Write() {
   ProcessTexts(unless(is_shown, content));
   const bool is_visit_chosen = is_device && row_.AsString("ISVISITCHOSEN") == "Y";
   if (visit_ &&
-      !RowWins(row_, "INTERNALVISITID", unless(was_made || is_visit_chosen, precedence))) {
+      (!RowWins(row_, "INTERNALVISITID", unless(was_made || is_visit_chosen, precedence)) ||
+       AwaitsVisit())) {
     row_.AssignFieldValue("INTERNALVISITID", visit_->AsInteger("INTERNALVISITID"));
   }
 

@@ -23,19 +23,15 @@ class VisitStep : public ImportStep {
     const std::optional<TDateTime> time =
         arrival_.Time(attribute.AdmittingDate, attribute.AdmittingTime);
     bool is_told = !number.empty() && time;
-    std::optional<DbRow> row;
-    if (!number.empty()) row = Find("VISITNUMBER = :VALUE", number);
-    if (!row && found_.study && !found_.study->IsNull("INTERNALVISITID")) {
-      row = Find("INTERNALVISITID = :VALUE", found_.study->AsInteger("INTERNALVISITID"));
-      is_told = is_told && found_.study->AsString("HL7UPDATED") != "Y";
-      if (is_told && row && IsOnlyOrderedFor(*row)) row.reset();
-    }
+    std::optional<DbRow> row = FindVisit(number, time, is_told);
     if (!is_told) return row;
-    if (!row) {
-      row = Find(
-          "CAST(VISITDATETIME AS DATE) = :VALUE"
-          " AND NOT HAS_OWN_NUMBER(INTERNALVISITID, VISITNUMBER)",
-          std::floor(*time));
+    if (row && row->AsString("VISITNUMBER") != number && !HasOwnNumber(*row)) {
+      // Two exams may name their admissions at the same moment.
+      DbStatement others(
+          connection_, "SELECT 1 FROM PATIENTMODULE WHERE INTERNALPATIENTID = :PATIENT WITH LOCK");
+      others.Open({{"PATIENT", patient_}});
+      others.Fetch();
+      row = FindVisit(number, time, is_told);
     }
 
     const bool has_another_number = row && row->AsString("VISITNUMBER") != number;
@@ -61,6 +57,24 @@ class VisitStep : public ImportStep {
   }
 
  private:
+  std::optional<DbRow> FindVisit(const std::string& number, const std::optional<TDateTime>& time,
+                                 bool& is_told) const {
+    std::optional<DbRow> row;
+    if (!number.empty()) row = Find("VISITNUMBER = :VALUE", number);
+    if (!row && found_.study && !found_.study->IsNull("INTERNALVISITID")) {
+      row = Find("INTERNALVISITID = :VALUE", found_.study->AsInteger("INTERNALVISITID"));
+      is_told = is_told && found_.study->AsString("HL7UPDATED") != "Y";
+      // The order was for the visit that its day had by then. There may have been a later
+      // admission.
+      if (is_told && row && AwaitsVisit() && HasOwnNumber(*row)) row.reset();
+    }
+    if (row || !is_told) return row;
+    return Find(
+        "CAST(VISITDATETIME AS DATE) = :VALUE"
+        " AND NOT HAS_OWN_NUMBER(INTERNALVISITID, VISITNUMBER)",
+        std::floor(*time));
+  }
+
   std::optional<DbRow> Find(const char* condition, DbValue value) const {
     return DbRow::Find(connection_, tables::kVisit,
                        std::string("INTERNALPATIENTID = :PATIENT AND ") + condition,
@@ -71,14 +85,6 @@ class VisitStep : public ImportStep {
     return Find("INTERNALVISITID = :VALUE AND HAS_OWN_NUMBER(INTERNALVISITID, VISITNUMBER)",
                 row.AsInteger("INTERNALVISITID"))
         .has_value();
-  }
-
-  // An exam is ordered for the visit that its day has by then. The first image may tell of a later
-  // admission.
-  bool IsOnlyOrderedFor(const DbRow& visit) const {
-    return found_.study->AsString("ISVISITCHOSEN") != "Y" &&
-           Compare(*found_.study, "STUDYTIMESTAMP").object_wins &&
-           !HasImages(connection_, *found_.study) && HasOwnNumber(visit);
   }
 
   // What the object tells of a visit that has another number belongs to that one.

@@ -497,7 +497,7 @@ TEST_F(ImportStudyRowsTest, VisitIsFoundByItsNumberAndKeepsHeightAndWeight) {
 
 TEST_F(ImportStudyRowsTest, TwoAdmissionsOfOneDayStayApart) {
   const auto import = [&](int number, int study, const char* admission, const char* time) {
-    const auto object = MakeNewerObject(number);
+    const auto object = study == 5 ? MakeObject(number) : MakeNewerObject(number);
     object->StudyAttribute.StudyInstanceUID = "1.2.9." + std::to_string(study);
     object->StudyAttribute.AccessionNumber = "A" + std::to_string(study);
     object->SeriesAttribute.SeriesInstanceUID = "1.2.9.1." + std::to_string(study);
@@ -535,7 +535,7 @@ TEST_F(ImportStudyRowsTest, TwoAdmissionsOfOneDayStayApart) {
     DbStatement(connection_, sql).Execute();
   }
   import(5, 4, "V400", "0800");
-  import(6, 5, "V500", "1500");
+  import(6, 5, "V500", "1500");  // made before the other exam came, which has changed their visit
   import(7, 4, "V400", "0800");
   EXPECT_EQ(Rows("SELECT V.VISITNUMBER, EXTRACT(HOUR FROM V.VISITDATETIME), V.WEIGHT"
                  " FROM PATIENTSTUDY S JOIN PATIENTVISIT V"
