@@ -41,7 +41,7 @@ constexpr const char* kStudyTables = R"(
     LEFT JOIN FACILITIES FA ON FA.FACILITYNAME = S.INSTITUTIONNAME
    WHERE S.INTERNALPATIENTID = :PATIENT)";
 
-// The study's patient, if that one has or had the ID, or else whoever has it.
+// The study's patient, if that one has or had the ID, or else whoever has it, or had it last.
 constexpr const char* kPatientOfViewerSql = R"(
   SELECT COALESCE((SELECT FIRST 1 S.INTERNALPATIENTID
                      FROM PATIENTSTUDY S
@@ -51,7 +51,13 @@ constexpr const char* kPatientOfViewerSql = R"(
                   (SELECT P.INTERNALPATIENTID
                      FROM PATIENTMODULE P
                     WHERE P.PATIENTID = STORED_PATIENTID(:ID)
-                      AND P.ISSUEROFPATIENTID = STORED_ISSUER(:ISSUER)))
+                      AND P.ISSUEROFPATIENTID = STORED_ISSUER(:ISSUER)),
+                  (SELECT MAX(H.INTERNALPATIENTID)
+                     FROM PATIENTIDHISTORY H
+                    WHERE H.PATIENTID = STORED_PATIENTID(:ID)
+                      AND H.ISSUEROFPATIENTID = STORED_ISSUER(:ISSUER)
+                      AND COALESCE(H.HASNEWOWNER, H.ISBORROWED) IS NULL
+                   HAVING MAX(H.INTERNALPATIENTID) = MIN(H.INTERNALPATIENTID)))
     FROM RDB$DATABASE)";
 
 // By type; all others are consulted.

@@ -221,6 +221,9 @@ TEST_F(ReferralTest, AClinicalSummaryBecomesADocumentOfItsPatient) {
   const auto studies = CoSRInfoService(admin_).GetPatientLevelDocumentsList("P1", "CITY");
   ASSERT_THAT(studies, SizeIs(1));
   EXPECT_THAT(Read(studies[0], "Referral C-CDA"), HasSubstr("Allergies"));
+  Execute("UPDATE PATIENTMODULE SET PATIENTID = 'N1'");
+  EXPECT_THAT(CoSRInfoService(admin_).GetPatientLevelDocumentsList("P1", "CITY"), SizeIs(1))
+      << "a viewer that was opened before";
 }
 
 TEST_F(ReferralTest, ABrokenAttachmentKeepsNoOtherOut) {

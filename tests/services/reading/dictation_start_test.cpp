@@ -101,6 +101,8 @@ TEST_F(DictationStartTest, AnExamThatWasMergedWhileItWasOpenIsReadOn) {
   CoDocumentImporterService(session_).GetExtraInfo(1, patient, text, text, text, date, text, text,
                                                    text, text, user, text, flag, flag, flag, flag);
   EXPECT_EQ(patient, "P1");
+  Execute("UPDATE PATIENTMODULE SET PATIENTID = 'N1'");
+  EXPECT_EQ(CoSeriesRecordsService(session_).FindChildSeriesForPatient("P1", "CITY").size(), 1);
 }
 
 TEST_F(DictationStartTest, OnlyAnOpenFindingCanBecomeCritical) {
