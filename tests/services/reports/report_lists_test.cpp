@@ -136,10 +136,17 @@ TEST_F(ReportListTest, ShowsWhatTheRoleMaySee) {
   EXPECT_THAT(Prior("Writes"), ElementsAre("FINAL")) << "the draft no longer counts";
   EXPECT_THAT(Prior("Files"), IsEmpty());
 
-  // Users who see only their own studies don't find these.
-  Execute("UPDATE GROUPLIST SET ACCESSTYPE = 1 WHERE GROUPNAME = 'Writes'");
+  // Users who see only their own studies don't find these, unless as priors of an own one.
+  Execute(
+      "UPDATE GROUPLIST SET ACCESSTYPE = 1, ACCESSALLPRIORSTUDIES = 'Y'"
+      " WHERE GROUPNAME = 'Writes'");
   EXPECT_THAT(Current("Writes"), IsEmpty());
   EXPECT_THAT(Prior("Writes"), IsEmpty());
+  Execute(
+      "INSERT INTO STUDYPLAYERLIST (INTERNALSTUDYID, PLAYERTYPE, USERID)"
+      " SELECT S.INTERNALSTUDYID, 1, U.USERID FROM PATIENTSTUDY S, USERLIST U"
+      " WHERE S.STUDYINSTANCEUID = '1.2.3.1' AND U.USERNAME = 'Writes'");
+  EXPECT_THAT(Prior("Writes"), ElementsAre("FINAL"));
 }
 
 TEST_F(ReportListTest, IsThereForWhoeverHasTheStudyOpen) {
