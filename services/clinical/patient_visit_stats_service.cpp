@@ -1,6 +1,8 @@
 // What has happened with a patient's visits: whether the patient got a summary, whether the report
 // is signed. Each such step adds an event to a queue, which the station works off by and by.
 
+#include <charconv>
+
 #include "contract/patient_visit_stats_service.h"
 #include "foundation/config/config_main.h"
 #include "foundation/dates.h"
@@ -11,6 +13,7 @@
 #include "services/base/queue.h"
 #include "services/base/rows.h"
 #include "services/base/visibility.h"
+#include "services/reading/study_players.h"
 
 namespace station {
 namespace {
@@ -24,9 +27,6 @@ constexpr const char* kLatestVisitSql = R"(
   V.INTERNALVISITID = (SELECT FIRST 1 L.INTERNALVISITID FROM PATIENTVISIT L
                         WHERE L.INTERNALPATIENTID = ? ORDER BY L.VISITDATETIME DESC NULLS LAST))";
 
-constexpr const char* kVisitOfStudySql = R"(
-  V.INTERNALVISITID = (SELECT S.INTERNALVISITID FROM PATIENTSTUDY S WHERE S.INTERNALSTUDYID = ?))";
-
 class TPatientVisitStatsService : public TZRSecureRemoteADODataModule,
                                   public IPatientVisitStatsService {
  public:
@@ -37,10 +37,9 @@ class TPatientVisitStatsService : public TZRSecureRemoteADODataModule,
     if (AInternalPatientID > 0 && AInternalStudyID < 0) {
       AddAllPatientVisitsOnQueue(AInternalPatientID, AOperationStr, ABoolValue);
     } else if (AIntValue < 1) {
-      Add({kVisitOfStudySql, AInternalStudyID}, AOperationStr, ABoolValue);
+      Add(VisitOfStudy(AInternalStudyID), AOperationStr, ABoolValue);
     } else {
-      Add({kVisitOfStudySql, AInternalStudyID}, AOperationStr, ABoolValue, ADateTimeVaule,
-          AIntValue);
+      Add(VisitOfStudy(AInternalStudyID), AOperationStr, ABoolValue, ADateTimeVaule, AIntValue);
     }
   }
 
@@ -72,7 +71,9 @@ class TPatientVisitStatsService : public TZRSecureRemoteADODataModule,
                                             const std::string& AOperationStr,
                                             bool ABooleanValue) override {
     for (const std::string& study : AStudyIDList) {
-      Add({kVisitOfStudySql, study}, AOperationStr, ABooleanValue);
+      int key = 0;
+      std::from_chars(study.data(), study.data() + study.size(), key);
+      Add(VisitOfStudy(key), AOperationStr, ABooleanValue);
     }
   }
 
@@ -91,6 +92,14 @@ class TPatientVisitStatsService : public TZRSecureRemoteADODataModule,
   }
 
  private:
+  // The study may have joined another one while it was open.
+  Sql VisitOfStudy(int study) {
+    return {
+        "V.INTERNALVISITID = (SELECT S.INTERNALVISITID FROM PATIENTSTUDY S"
+        " WHERE S.INTERNALSTUDYID = ?)",
+        PresentStudyKey(*this, study)};
+  }
+
   // Statistics keep nobody from printing a summary or signing a report. They only count patients
   // whom the user sees.
   void Add(const Sql& visits, const std::string& operation, bool flag, TDateTime time = Now(),

@@ -10,6 +10,7 @@
 #include "services/base/report_conditions.h"
 #include "services/base/rows.h"
 #include "services/base/visibility.h"
+#include "services/reading/study_players.h"
 
 namespace station {
 namespace {
@@ -52,11 +53,12 @@ class TPeerReviewService : public TZRSecureRemoteADODataModule, public IPeerRevi
       return false;
     }
     const std::string comments = Trim(Comments);
+    const int study = PresentStudyKey(*this, InternalStudyID);
     try {
       Execute(*this,
               {"INSERT INTO PEERREVIEWSTUDY (INTERNALSTUDYID, INTERNALSCOREID, INTERNALUSERID,"
                " COMMENTS) VALUES (?, ?, ?, ?)",
-               InternalStudyID, InternalScoreID, SessionUserID(), OrNull(comments)});
+               study, InternalScoreID, SessionUserID(), OrNull(comments)});
       return true;
     } catch (const FirebirdError& e) {  // a colleague was faster
       LogMsgFmt("TPeerReviewService.AddStudyPeerReview - Exception %s", e.what());
@@ -73,8 +75,10 @@ class TPeerReviewService : public TZRSecureRemoteADODataModule, public IPeerRevi
   }
 
   bool CanPeerReviewStudyWithProspective(int InternalStudyID, bool Prospective) override {
-    return CanPeerReview() && SeesPatientOfStudy(*this, SessionUserID(), InternalStudyID) &&
-           Value<int>(*this, {kOpenSql, InternalStudyID, SessionUserID(), kIsWritten, kIsSigned,
+    // It may have joined another one while the caller had it open.
+    const int study = PresentStudyKey(*this, InternalStudyID);
+    return CanPeerReview() && SeesPatientOfStudy(*this, SessionUserID(), study) &&
+           Value<int>(*this, {kOpenSql, study, SessionUserID(), kIsWritten, kIsSigned,
                               Prospective ? "Y" : "N"})
                .has_value();
   }
@@ -85,9 +89,9 @@ class TPeerReviewService : public TZRSecureRemoteADODataModule, public IPeerRevi
 
   bool CanPeerReviewStudyFromStudyUIDWithProspective(const std::string& StudyUID,
                                                      bool Prospective) override {
-    const auto id = Value<int>(
-        *this, {"SELECT INTERNALSTUDYID FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = ?", StudyUID});
-    return id && CanPeerReviewStudyWithProspective(*id, Prospective);
+    const std::string uid = PresentStudyUID(*this, StudyUID).value_or(StudyUID);
+    return CanPeerReviewStudyWithProspective(GetInternalStudyIDForStudyUID(*this, uid),
+                                             Prospective);
   }
 
   bool CanPeerReviewStudyFromStudyUID(const std::string& StudyUID) override {

@@ -158,7 +158,7 @@ class TSRInfoService : public TZRSecureRemoteADODataModule, public ISRInfoServic
     return Value<bool>(*this,
                        {"SELECT V.CCDUPLOADED FROM PATIENTSTUDY S JOIN PATIENTVISITSTATS V"
                         " ON V.INTERNALVISITID = S.INTERNALVISITID WHERE S.STUDYINSTANCEUID = ?",
-                        AStudyInstanceUID})
+                        OpenStudy(AStudyInstanceUID)})
         .value_or(false);
   }
 

@@ -58,10 +58,11 @@ class TSeriesRecordsService : public TZRSecureRemoteADODataModule, public ISerie
     auto series = Rows<TChildSeriesList>(
         *this, std::string(kPathColumns) + "GET_ALLSERIES_PATH(:UID, 'Y')",
         {{"UID", OpenStudyUIDIfVisible(*this, SessionUserID(), StudyInstanceUID)}});
-    if (PrimaryInternalStudyID > 0 && ReadsStudy(*this, SessionUserID(), PrimaryInternalStudyID)) {
+    const int primary = StudyKeyIfVisible(*this, SessionUserID(), PrimaryInternalStudyID);
+    if (primary > 0) {
       for (TChildSeriesInfo& each : Rows<TChildSeriesList>(
                *this, std::string(kPathColumns) + "GET_PRIMARYAUSRSERIES_PATH(:ID)",
-               {{"ID", PrimaryInternalStudyID}})) {
+               {{"ID", primary}})) {
         series.Add(std::move(each));
       }
     }

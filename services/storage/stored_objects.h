@@ -119,10 +119,9 @@ class StoredObjects : public TZRSecureRemoteADODataModule, public IObjectStorage
     const std::string user_name = UserName(Name);
     const Ref<TDetailedUser> user = GetDetailedUserWithUserName(*this, user_name);
     if (!user) throw EZRParamInvalidException("Could not find user with Username " + user_name);
-    if (!ReadsStudy(*this, SessionUserID(), PrimaryStudyID)) PrimaryStudyID = 0;
     return DescribeStudy(*this, *user->Role,
                          OpenStudyUIDIfVisible(*this, SessionUserID(), StudyInstanceUID),
-                         PrimaryStudyID);
+                         StudyKeyIfVisible(*this, SessionUserID(), PrimaryStudyID));
   }
   TStudyDescriptorArray GetStudyDescriptions(
       const TStudyUIDList& StudyUIDList, const std::string& Name,

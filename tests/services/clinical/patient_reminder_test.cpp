@@ -136,7 +136,8 @@ TEST_F(PatientReminderTest, VisitsKnowWhatHappened) {
   CoPatientVisitStatsService service(admin_);
   EXPECT_TRUE(service.CanDeclineClinicalSummary(7));
   service.AddPatientVisitStatsQueue(7, 1, "REPORTSIGNED", true, 0, 0);
-  service.AddPatientVisitStatsQueue(7, 1, "CLINICALSUMMARYCONVERTTOAPPOINTMENT", true, 3, 46010);
+  Insert("STUDYUIDHISTORY", {{"INTERNALSTUDYID", 1}, {"FORMERKEY", 9}});  // of one that joined it
+  service.AddPatientVisitStatsQueue(7, 9, "CLINICALSUMMARYCONVERTTOAPPOINTMENT", true, 3, 46010);
   service.AddRecentPatientVisitOnQueue(7, std::string(64, 'X'), true);  // unknown, and skipped
   service.AddRecentPatientVisitOnQueue(7, "CLINICALSUMMARYPRINTED", true);
   service.AddPatientVisitStatsQueueList({"x", "2"}, "VITALSIGNSRECORDED", true);
