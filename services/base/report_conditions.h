@@ -27,4 +27,10 @@ inline constexpr SqlName kIsLatest = R"(
                WHERE X.PREDSOPINSTANCEUID = O.SOPINSTANCEUID)
    AND NOT GOES_ON_AS_COPY(O.SOPINSTANCEUID)))";
 
+// Of two copies that a merge or a moved series has brought into one study S, one is enough.
+inline constexpr SqlName kIsFirstCopy = R"(
+  (NOT EXISTS(SELECT 1 FROM GETSRSOPINSTANCEUIDS(O.SOPINSTANCEUID) C
+               WHERE C.SOPINSTANCEUID < O.SOPINSTANCEUID
+                 AND STUDY_OF_OBJECT(C.SOPINSTANCEUID) = S.INTERNALSTUDYID)))";
+
 }  // namespace station

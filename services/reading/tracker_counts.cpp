@@ -6,6 +6,7 @@
 #include "foundation/config/config_main.h"
 #include "foundation/config/system_settings.h"
 #include "services/base/person.h"
+#include "services/base/report_conditions.h"
 #include "services/base/rows.h"
 #include "services/reading/study_players.h"
 
@@ -165,8 +166,9 @@ DocumentCounts CountDocuments(DbClient& db, int patient, int study) {
                                       study})
                           .value_or(study);
   for (OpenQuery row(
-           db, {"SELECT S.INTERNALSTUDYID, %s FROM %s S.INTERNALSTUDYID IN %s AND %s",
-                kDocumentType, kDocuments, InList(WithGroupedStudies(db, {study})), kOfStudyOnly});
+           db, {"SELECT S.INTERNALSTUDYID, %s FROM %s S.INTERNALSTUDYID IN %s AND %s AND %s",
+                kDocumentType, kDocuments, InList(WithGroupedStudies(db, {study})), kOfStudyOnly,
+                kIsFirstCopy});
        row.Fetch();) {
     const int type = row[1].AsInteger();
     if (type == kReport || type == kPreliminaryReport) {
@@ -178,9 +180,10 @@ DocumentCounts CountDocuments(DbClient& db, int patient, int study) {
   counts.others +=
       Value<int>(db, {"SELECT COUNT(*) FROM %s S.INTERNALPATIENTID = ? AND %s"
                       " AND %s NOT IN (?, ?, ?)"
-                      " AND NOT EXISTS(SELECT 1 FROM PRIORDOCTYPELIST WHERE DOCTYPEID = %s)",
+                      " AND NOT EXISTS(SELECT 1 FROM PRIORDOCTYPELIST WHERE DOCTYPEID = %s)"
+                      " AND %s",
                       kDocuments, patient, kOfPatient, kDocumentType, kReport, kPreliminaryReport,
-                      kPatientSummary, kDocumentType})
+                      kPatientSummary, kDocumentType, kIsFirstCopy})
           .value_or(0);
   return counts;
 }

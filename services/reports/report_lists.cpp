@@ -25,8 +25,7 @@ bool IsReport(int type) {
   return type == kDiagnostic || type == kPreliminary || type == kForEverybody;
 }
 
-// Structured reports and PDF files, which may lie in any series. One is enough of two copies that a
-// merge has brought into one study.
+// Structured reports and PDF files, which may lie in any series.
 constexpr const char* kDocumentsSql = R"(
   SELECT G.STUDYINSTANCEUID, G.SERIESINSTANCEUID, G.SERIESNUMBER, G.INTERNALSERIESID, G.MODALITY,
          G.SERIESDESCRIPTION, G.SERIESTIMESTAMP, G.INTERNALSTUDYID, O.SOPINSTANCEUID, O.SOPCLASSUID,
@@ -50,9 +49,7 @@ constexpr const char* kDocumentsSql = R"(
     LEFT JOIN DOCUMENTTYPE T ON T.DOCTYPEID = COALESCE(R.DOCTYPEID, P.DOCTYPEID)
    WHERE (G.MODALITY = 'SR' OR O.SOPCLASSUID = '1.2.840.10008.5.1.4.1.1.104.1')
      AND (R.SOPINSTANCEUID IS NOT NULL OR P.SOPINSTANCEUID IS NOT NULL)
-     AND NOT EXISTS(SELECT 1 FROM GETSRSOPINSTANCEUIDS(O.SOPINSTANCEUID) C
-                     WHERE C.SOPINSTANCEUID < O.SOPINSTANCEUID
-                       AND STUDY_OF_OBJECT(C.SOPINSTANCEUID) = S.INTERNALSTUDYID))";
+     AND %s)";
 constexpr const char* kLatestFirst =
     " ORDER BY O.CONTENTDATETIME DESC, G.SERIESNUMBER, O.OBJECTNUMBER";
 
@@ -182,7 +179,7 @@ void ListDocuments(TReportStudyInfo& study) {
 
 void AddDocuments(DbClient& db, TReportStudyInfo& study, const Sql& which,
                   const std::function<bool(const TSRKOObjectDescriptor&)>& is_shown) {
-  Sql sql{kDocumentsSql, kIsSigned};
+  Sql sql{kDocumentsSql, kIsSigned, kIsFirstCopy};
   sql += which;
   sql += Sql{kLatestFirst};
   Filler filler(study);

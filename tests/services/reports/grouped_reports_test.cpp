@@ -6,6 +6,7 @@
 #include "contract/patient_merge_service.h"
 #include "contract/patient_registration_info_service.h"
 #include "contract/patient_study_series_record_service.h"
+#include "contract/patient_study_tracker_service.h"
 #include "contract/report_info_service.h"
 #include "contract/reportinfo.h"
 #include "contract/sign_report_service.h"
@@ -352,6 +353,10 @@ TEST_F(GroupedReportsTest, ASignedReportIsListedOnceAfterItsStudiesWereMerged) {
     return uids;
   };
   ASSERT_EQ(listed().size(), 1);
+  const int first =
+      Number("SELECT INTERNALSTUDYID FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = '1.2.3.2'");
+  EXPECT_EQ(CoPatientStudyTrackerService(admin_).GetNumOfReportsAndDocuments(-1, first),
+            service.GetCurrentStudySRInfo("", "", kFirst).ReportInfoList.size());
   TZRAmendmentRequestStudyInfo study;
   EXPECT_EQ(amendments.GetReportAmendmentRequestList(kFirst, listed()[0], study).size(), 2)
       << "whichever copy users had before them";
