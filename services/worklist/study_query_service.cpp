@@ -8,7 +8,8 @@
 namespace station {
 namespace {
 
-// The patient may be named by the number of a linked one.
+// Links in reports and other systems name the study as it was then. The patient may have got
+// another ID since, and may be named by that of a linked one.
 constexpr const char* kStudySql = R"(
   SELECT S.INTERNALSTUDYID, S.STUDYINSTANCEUID, S.PATIENTID, S.INTERNALPATIENTID,
          S.ISSUEROFPATIENTID, S.ACCESSIONNUMBER, S.PRIORITY, PS.STUDYDESCRIPTION, S.STUDYDATETIME,
@@ -28,6 +29,9 @@ constexpr const char* kStudySql = R"(
     LEFT JOIN STUDYDETAILCOUNT C ON C.INTERNALSTUDYID = S.INTERNALSTUDYID
    WHERE S.STUDYINSTANCEUID = :STUDYINSTANCEUID
      AND (S.PATIENTID = STORED_PATIENTID(:PATIENTID)
+          OR EXISTS(SELECT 1 FROM PATIENTIDHISTORY H
+                     WHERE H.INTERNALPATIENTID = S.INTERNALPATIENTID
+                       AND H.PATIENTID = STORED_PATIENTID(:PATIENTID) AND H.ISBORROWED IS NULL)
           OR EXISTS(SELECT 1 FROM LINKEDPATIENT L2
                       JOIN LINKEDPATIENT L1 ON L1.LINKID = L2.LINKID
                       JOIN PATIENTMODULE P1 ON P1.INTERNALPATIENTID = L1.INTERNALPATIENTID
@@ -42,7 +46,7 @@ class TStudyQueryService : public TZRSecureRemoteADODataModule, public IStudyQue
     Ref<TStudySourceInfo> study = Row<TStudySourceInfo>(
         *this, kStudySql,
         {{"PATIENTID", PatientID},
-         {"STUDYINSTANCEUID", StudyUIDIfVisible(*this, SessionUserID(), StudyInstanceUID)}});
+         {"STUDYINSTANCEUID", OpenStudyUIDIfVisible(*this, SessionUserID(), StudyInstanceUID)}});
     if (study) {
       if (study->StudyDateTime == kNoDate) study->StudyDateTime = 0;
       return *study;

@@ -375,6 +375,8 @@ TEST_F(StudyLookupTest, AStudyIsFoundByItsPatientAndThoseLinkedWithHim) {
   EXPECT_EQ(service.GetStudy("P2", Uid(1)).StudyDateTime, 0);
   EXPECT_EQ(service.GetStudy("P3", Uid(1)).InternalStudyID, -1);
   EXPECT_EQ(service.GetStudy("P3", Uid(1)).InternalPatientID, -1);
+  Execute("UPDATE PATIENTMODULE SET PATIENTID = 'P9' WHERE PATIENTID = 'P1'");
+  EXPECT_EQ(service.GetStudy("P1", Uid(1)).PatientID, "P9") << "a link in an earlier report";
 }
 
 }  // namespace
