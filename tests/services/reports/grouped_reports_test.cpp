@@ -453,6 +453,28 @@ TEST_F(GroupedReportsTest, ADictationStaysInSightWhenOneOfAGroupJoinsItsExam) {
             1);
 }
 
+TEST_F(GroupedReportsTest, ShowWhatIsWrittenAndDictatedOfAnExamThatWasJustGrouped) {
+  Group(kFirst, kStudy);
+  CoObjectStorageService storage(admin_);
+  const auto draft = WriteReport(kDraft, "No findings");
+  EXPECT_EQ(storage.StoreObject(draft->ToBytes(), "").Message, "");
+  EXPECT_EQ(Waiting(kFirst).size(), 1);
+  Sign(kStudy, kDraft);
+  EXPECT_EQ(Waiting(kFirst).size(), 0);
+  const auto reports = CoSRInfoService(admin_).GetCurrentStudySRInfo("", "", kFirst).ReportInfoList;
+  EXPECT_EQ(std::ranges::count_if(reports, &TReportInfoItem::IsSigned), 1);
+
+  const auto sound = CTImage{.PatientsName = "Müller^Jane",
+                             .StudyInstanceUID = kStudy,
+                             .SeriesInstanceUID = "1.2.3.1.6"}
+                         .Make();
+  sound->SeriesAttribute.Modality = "AU";
+  EXPECT_EQ(storage.StoreObject(sound->ToBytes(), "").Message, "");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM GENERALSERIES WHERE SERIESINSTANCEUID = '1.2.3.1.6'"
+                   " AND STUDYINSTANCEUID = '1.2.3.2'"),
+            1);
+}
+
 TEST_F(GroupedReportsTest, ShowWhatADeviceReportsOfOneExam) {
   Group(kFirst, kStudy);
   CoObjectStorageService(admin_).StoreObjectWithOption(
