@@ -57,6 +57,7 @@ class RowSearch {
   void SettleStudy();
 
   void FindInstance();
+  bool HasComeBack();
   bool IsOfOtherStudy(const std::optional<DbRow>& own_study);
   void RemoveRefusedInstance();
   bool IsStoredAlready(const std::string& file_name) const;
@@ -158,12 +159,23 @@ void RowSearch::FindInstance() {
   }
   if (has_volume) found_.volume_id = volume_id;
   if (!has_volume || !IsStoredAlready(file_name)) return;
-  if (arrival_.options.distribute && Configuration().System().RouteObjectIfExists.GetValue()) {
+  if (arrival_.options.distribute && Configuration().System().RouteObjectIfExists.GetValue() &&
+      !HasComeBack()) {
     AddRoutingObjectQueue(connection_, uid, found_.study->AsString("STUDYINSTANCEUID"));
   }
   found_.refusal = is_immutable_ ? "Object " + uid + " already exists."
                                  : "Newer version of object " + uid +
                                        " already exists. Older version has been discarded";
+}
+
+// Whether the object comes from a station to which the rules send it. Two that send each other what
+// they get would do so for ever.
+bool RowSearch::HasComeBack() {
+  if (arrival_.station.AETitle.empty()) return false;
+  DbStatement query(connection_, "SELECT IS_ROUTED_TO(:STUDY, :SENDER) FROM RDB$DATABASE");
+  query.Open({{"STUDY", found_.study->AsString("STUDYINSTANCEUID")},
+              {"SENDER", arrival_.station.AETitle}});
+  return query.Fetch() && query[0].AsBoolean();
 }
 
 // Whether an object of another study has the UID. A user may have moved the series to that study,

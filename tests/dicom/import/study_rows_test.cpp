@@ -3,6 +3,7 @@
 #include <chrono>
 #include <thread>
 
+#include "data/dicomtypes/dicom_errors.h"
 #include "dicom/import/parent_info.h"
 #include "foundation/config/config_main.h"
 #include "foundation/config/system_settings.h"
@@ -801,6 +802,26 @@ TEST_F(ImportStudyRowsTest, AnExamThatComesAgainKeepsItsNumberWhenReadersSaveWha
   EXPECT_EQ(Rows(kept), made);
   EXPECT_EQ(report->StudyAttribute.AccessionNumber() + " " + report->StudyAttribute.StudyID(),
             made);
+}
+
+// Two stations that send each other everything would do so for ever.
+TEST_F(ImportStudyRowsTest, AnImageThatComesBackIsSentToNobodyAgain) {
+  for (const char* sql :
+       {"INSERT INTO SERVICELIST (SERVICEID, SERVICENAME, AETITLE) VALUES (7, 'Ward', 'WARD')",
+        "INSERT INTO ROUTINGLIST (RULEID) VALUES ('All')",
+        "INSERT INTO ROUTINGDESTINATIONMAP (RULEID, DESTINATIONNAME, DESTINATIONTYPE)"
+        " VALUES ('All', 'Ward', 0)"}) {
+    DbStatement(connection_, sql).Execute();
+  }
+  auto object = MakeObject(1);
+  Import(*object);
+  Store(*object);
+  for (const char* const sender : {"ward", "SCANNER"}) {
+    rules_.station.AETitle = sender;
+    EXPECT_THROW(Import(*MakeObject(1)), EDiscardObject);
+    EXPECT_EQ(Rows("SELECT COUNT(*) FROM ROUTINGOBJECTQUEUE"),
+              sender == std::string("SCANNER") ? "1" : "0");
+  }
 }
 
 }  // namespace
