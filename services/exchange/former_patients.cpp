@@ -1,12 +1,12 @@
 #include "services/exchange/former_patients.h"
 
 #include <algorithm>
-#include <array>
 
 #include "data/access/or_null.h"
 #include "data/dicomtypes/dicom_dates.h"
 #include "data/patients/patient_identity.h"
 #include "foundation/dates.h"
+#include "foundation/text.h"
 #include "services/base/rows.h"
 
 namespace station {
@@ -48,6 +48,14 @@ DbValue BirthDate(const TPatientRegistrationInfo& patient) {
   return patient.BirthDate > 0 ? DbValue(TDateTime(patient.BirthDate)) : DbValue();
 }
 
+// But for capitals, accents, and what stands beside the first and last name. A script that changes
+// only these hides nobody.
+bool IsSameName(const std::string& a, const std::string& b) {
+  const auto name = TZRDicomName::FromStoredName(a), other = TZRDicomName::FromStoredName(b);
+  return CompareTextIgnoreAccents(name.FamilyName, other.FamilyName) == 0 &&
+         CompareTextIgnoreAccents(name.GivenName, other.GivenName) == 0;
+}
+
 }  // namespace
 
 bool HasID(const std::vector<TPatientRegistrationInfo>& patients, const std::string& patient_id,
@@ -75,14 +83,14 @@ void WriteFormerPatients(DbClient& db, const std::string& series, TZRDicomObject
 
 void ChangeAsImages(TZRDicomObject& info, const std::function<void()>& change) {
   const TZRPatientAttribute& patient = info.PatientAttribute;
-  const auto person = [&] {
-    return std::array{patient.PatientID(), patient.PatientsName(), patient.PatientsBirthDate()};
-  };
-  const auto known = person();
-  const std::string issuer = patient.IssuerOfPatientID();
+  const std::string id = patient.PatientID(), issuer = patient.IssuerOfPatientID();
+  const std::string name = patient.PatientsName(), birth_date = patient.PatientsBirthDate();
   change();
   TDicomInfo& told = info.DicomInfo();
-  if (person() != known) return told.ClearTagSQ(kOtherPatientIDs);
+  if (patient.PatientID() != id || patient.PatientsBirthDate() != birth_date ||
+      !IsSameName(name, patient.PatientsName())) {
+    return told.ClearTagSQ(kOtherPatientIDs);
+  }
   if (patient.IssuerOfPatientID() == issuer) return;
   for (DcmItem* const item : told.ListTagSQ(kOtherPatientIDs)) {
     TZRPatientAttribute(told.File(), item).IssuerOfPatientID = patient.IssuerOfPatientID();
