@@ -21,6 +21,8 @@ void TakeCorrection(DbClient& db, const ServiceConnection& station, TZRDicomObje
 // object was made, or if the same patient merely has a new ID.
 void FollowToPatient(DbClient& db, const ServiceConnection& station, const TZRDicomObject& object,
                      const std::string& source_title);
+// Whether it would do so.
+bool NamesAnotherPatient(DbClient& db, const TZRDicomObject& object);
 
 // If an object has arrived under an ID that its patient had before a merge, or in a study that was
 // merged into another one, tells the station that still uses these where the series belongs.

@@ -1262,6 +1262,22 @@ TEST_F(ObjectStorageTest, CorrectionsMeanThePatientWhoseImagesGetAnotherIDHere) 
   }
 }
 
+// A script may make them anonymous.
+TEST_F(ObjectStorageTest, NewerVersionsStayWithThePatientThatAScriptHasMadeOfTheirs) {
+  AddReplica("OTHER");
+  Execute(
+      "UPDATE RECEIVESERVICE SET CUSTOMSCRIPT = 'begin"
+      " MyDicomObject.WriteTagString($0010, $0010, ''Case^One'');"
+      " MyDicomObject.WriteTagString($0010, $0020, ''X1'');"
+      " MyDicomObject.WriteTagString($0010, $0030, ''20000101'') end.'");
+  for (const char* day : {"20240201", "20990201"}) {
+    const auto image = ct_.Make();
+    image->SeriesObjectAttribute.InstanceCreationDate = day;
+    Hear(Bytes(*image));
+  }
+  EXPECT_EQ(Stored("SELECT PATIENTID, FAMILYNAME FROM PATIENTMODULE"), "X1 CASE");
+}
+
 // Its device has sent one image there and another one here, both under the wrong patient.
 TEST_F(ObjectStorageTest, AnExamThatWasGivenToAnotherPatientElsewhereGoesThereWhole) {
   AddReplica("OTHER");
