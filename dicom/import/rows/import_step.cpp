@@ -80,6 +80,7 @@ bool ImportStep::IsEmptied(const std::string& column) const {
 
 bool ImportStep::AwaitsVisit() const {
   return found_.study && !found_.is_study_given && !arrival_.TrustsDatabase() &&
+         found_.study->AsString("HL7UPDATED") != "Y" &&
          found_.study->AsString("ISVISITCHOSEN") != "Y" && !HasImages(connection_, *found_.study);
 }
 

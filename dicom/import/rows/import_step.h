@@ -45,7 +45,7 @@ class ImportStep {
   // Whether users of another station have registered it, so that devices don't change it.
   bool IsRegisteredElsewhere(int row, const char* owner, const DbValue& key) const;
   // Whether the study waits for its first images, which know its visit better than the order does
-  // unless a user has chosen it.
+  // unless it was registered with the visit or a user has chosen it.
   bool AwaitsVisit() const;
   // Reports, states and the like.
   bool IsDocument() const;

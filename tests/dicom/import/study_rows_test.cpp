@@ -545,6 +545,26 @@ TEST_F(ImportStudyRowsTest, TwoAdmissionsOfOneDayStayApart) {
             "V400 7 70; V500 14 -");
 }
 
+// The device still had the former one on its worklist.
+TEST_F(ImportStudyRowsTest, ARegisteredExamStaysInTheVisitThatItGotAfterItsImagesWereMade) {
+  Order("'2020-01-31 07:00'", "60");
+  for (const char* const sql :
+       {"INSERT INTO PATIENTVISIT (INTERNALPATIENTID, VISITNUMBER, VISITDATETIME)"
+        " SELECT INTERNALPATIENTID, 'V' || N, '2020-01-31 06:00' FROM PATIENTMODULE,"
+        " (SELECT 1 N FROM RDB$DATABASE UNION ALL SELECT 2 FROM RDB$DATABASE)",
+        "UPDATE PATIENTSTUDY SET INTERNALVISITID ="
+        " (SELECT V.INTERNALVISITID FROM PATIENTVISIT V WHERE V.VISITNUMBER = 'V2')"}) {
+    DbStatement(connection_, sql).Execute();
+  }
+  const auto image = MakeObject(1);
+  image->VisitAttribute.AdmissionID = "V1";
+  image->VisitAttribute.AdmittingDate = "20200131";
+  Import(*image);
+  EXPECT_EQ(Rows("SELECT V.VISITNUMBER FROM PATIENTSTUDY S"
+                 " JOIN PATIENTVISIT V ON V.INTERNALVISITID = S.INTERNALVISITID"),
+            "V2");
+}
+
 TEST_F(ImportStudyRowsTest, SeriesIsListedByWhatItsObjectsAre) {
   const struct {
     const char* sop_class;
