@@ -26,8 +26,8 @@ bool HasID(const std::vector<TPatientRegistrationInfo>& patients, const std::str
 
 // Names them in a TZRDicomParentInfo.
 void WriteFormerPatients(DbClient& db, const std::string& series, TZRDicomObject& info);
-// Changes a TZRDicomParentInfo as a script or settings change the images of its patient, and what
-// is told of former patients with it: it must not tell whom a script hides.
+// Has a script or settings change an object that tells whose images are, as they change the images,
+// and what it tells of former patients with it: it must not tell whom a script hides.
 void ChangeAsImages(TZRDicomObject& info, const std::function<void()>& change);
 FormerPatients ToldFormerPatients(const TZRDicomObject& info);
 

@@ -10,10 +10,6 @@
 
 namespace station {
 
-// The names that these facilities have now, each once. Sessions, forms and lists that were opened
-// before one was renamed go on with the former name.
-std::vector<std::string> PresentFacilities(DbClient& db, const StringArray& names);
-
 // Finds facilities for pick lists, while somebody types the beginning of a name.
 
 // Finds the facilities for which a user may take a role in a study: those of the user in which the
@@ -48,5 +44,9 @@ TFacilitySummaryList FindAssignableFacilities(DbClient& db, const std::string& t
 // Return the users of a facility and what studies are made with there, rooms without devices, too.
 TUserFacilityArray ReadUsersOfFacility(DbClient& db, int facility, const std::string& name);
 TRISResourceInfoList ReadResourcesOfFacility(DbClient& db, int facility);
+
+// The names that these facilities have now, each once. Sessions, forms and lists that were opened
+// before one was renamed go on with the former name.
+std::vector<std::string> PresentFacilities(DbClient& db, const StringArray& names);
 
 }  // namespace station

@@ -95,6 +95,7 @@ class ObjectCopies : public StoredObjects {
   // communication.
   std::string Refuse(const TDicomReceiveModule& sender, const std::string& source,
                      const std::string& destination, const std::string& host);
+  // Takes over what another station has corrected, or the patient whom a newer version names.
   TStoreResult HearOfCorrection(const Binary& data, const std::string& source_title,
                                 TDicomReceiveModule& sender);
   TStoreResult SaveFileOf(const Binary& data, const std::string& user, TDicomReceiveModule& sender);
