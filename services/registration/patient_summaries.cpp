@@ -111,10 +111,10 @@ TPatientSummaryInfoList SearchPatients(DbClient& db, const PatientSearch& wanted
   if (!has_letter) searches.push_back({pmcBirthDate, BirthDateCondition(text, wanted.locale)});
   if (may_be_number && has_digit) {
     searches.push_back({pmcSSN, SSNCondition(text), {"P.SSN"}});
-    if (!has_letter) {
-      searches.push_back({pmcHomePhone, {"P.HOMEPHONE STARTING WITH ?", text}, {"P.HOMEPHONE"}});
-      searches.push_back({pmcCellPhone, {"P.CELLPHONE STARTING WITH ?", text}, {"P.CELLPHONE"}});
-    }
+  }
+  if (may_be_number && !has_letter && !text.empty()) {
+    searches.push_back({pmcHomePhone, {"P.HOMEPHONE STARTING WITH ?", text}, {"P.HOMEPHONE"}});
+    searches.push_back({pmcCellPhone, {"P.CELLPHONE STARTING WITH ?", text}, {"P.CELLPHONE"}});
   }
 
   const int limit = Configuration().System().MetaSearchMaxRecordNumber.GetValue();
