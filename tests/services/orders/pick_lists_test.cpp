@@ -12,6 +12,7 @@ namespace {
 using testing::ElementsAre;
 using testing::ElementsAreArray;
 using testing::IsEmpty;
+using testing::SizeIs;
 
 using Names = std::vector<std::string>;
 
@@ -230,7 +231,7 @@ TEST_F(PickListsTest, PatientsAreFoundByWhateverSomebodyTypes) {
     const char *id, *last, *first, *phone, *ssn, *birth;
   } patients[] = {{"A1", "Müller", "Jo", "555", "901", "1950-01-31"},
                   {"A2", "Jones", "Muriel", "556", "902-45-6789", "1960-01-31"},
-                  {"555X", "Smith", "Jo", "557", "555", "1970-01-31"}};
+                  {"555X", "Smith", "Jo", "(557", "555", "1970-01-31"}};
   for (const auto& p : patients) {
     AddPatient(p.id, {{"FAMILYNAME", p.last},
                       {"GIVENNAME", p.first},
@@ -251,6 +252,7 @@ TEST_F(PickListsTest, PatientsAreFoundByWhateverSomebodyTypes) {
       {"902", {"A2"}, pmcSSN},
       {"902456789", {"A2"}, pmcSSN},
       {"556", {"A2"}, pmcHomePhone},
+      {"(", {"555X"}, pmcHomePhone},
       {"1/31/1950", {"A1"}, pmcBirthDate},
       {" ", {}, pmcPatientID},
   };
@@ -282,9 +284,13 @@ TEST_F(PickListsTest, PatientsAreFoundByWhateverSomebodyTypes) {
   const auto found = [&] {
     return In(physician.GetPatientsSimple("mu", "", 0), &TPatientSummaryInfo::PatientID);
   };
+  const int other = Number("SELECT INTERNALPATIENTID FROM PATIENTMODULE WHERE PATIENTID = 'A1'");
+  Insert("PATIENTALLERGIES", {{"INTERNALPATIENTID", other}, {"ALLERGYNAME", "Iodine"}});
   EXPECT_THAT(found(), ElementsAre("A2"));
+  EXPECT_THAT(physician.GetPatientAllergies(other), IsEmpty());
   Execute("UPDATE ROLELIST SET CANMAKENEWORDER = 'Y' WHERE ROLENAME = 'CUDDY'");
   EXPECT_THAT(found(), ElementsAre("A1", "A2"));
+  EXPECT_THAT(physician.GetPatientAllergies(other), SizeIs(1));
 }
 
 }  // namespace
