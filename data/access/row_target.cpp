@@ -21,9 +21,9 @@ std::string RowTarget::Names(const DataRow& row) const {
   return names;
 }
 
-void RowTarget::Find(const DataRow& row, BoundSql& sql) const {
+void RowTarget::Find(const DataRow& row, const std::vector<std::size_t>& by, BoundSql& sql) {
   const char* joint = " WHERE ";
-  for (const std::size_t column : key) {
+  for (const std::size_t column : by) {
     const DbValue& value = row.OldValue(column);
     sql.text += joint + Quoted(row.Columns()[column].name) + (value.IsNull() ? " IS NULL" : " = ?");
     if (!value.IsNull()) sql.values.push_back(value);
@@ -55,8 +55,16 @@ BoundSql RowTarget::Update(const DataRow& row) const {
   }
   if (changes.empty()) return {};  // other tables have the columns that were changed
   sql.text = "UPDATE " + Quoted(table) + " SET " + changes;
-  Find(row, sql);
+  Find(row, key, sql);
   return sql;
+}
+
+bool RowTarget::IsStillThere(DbStatement& statement, const DataRow& row) const {
+  if (lasting_key.empty()) return false;
+  BoundSql sql{"SELECT 1 FROM " + Quoted(table), {}};
+  Find(row, lasting_key, sql);
+  statement.Open(sql);
+  return statement.Fetch();
 }
 
 void RowTarget::Write(DbStatement& statement, DataRow& row) const {
@@ -66,14 +74,16 @@ void RowTarget::Write(DbStatement& statement, DataRow& row) const {
   if (state == RowState::Modified) sql = Update(row);
   if (state == RowState::Deleted) {
     sql.text = "DELETE FROM " + Quoted(table);
-    Find(row, sql);
+    Find(row, key, sql);
   }
   if (sql.text.empty()) return;
 
   const bool answers = state == RowState::Inserted || (state == RowState::Modified && !several);
   if (answers) sql.text += " RETURNING " + Names(row);
   const std::int64_t count = statement.Execute(sql);
-  if (count == 0 && state != RowState::Deleted) throw ERowNotFound();
+  if (count == 0 && (state != RowState::Deleted || IsStillThere(statement, row))) {
+    throw ERowNotFound();
+  }
   if (count > 1 && !several) {
     throw std::runtime_error("Several rows of " + table + " are like the one to be deleted");
   }
@@ -85,7 +95,7 @@ void RowTarget::Write(DbStatement& statement, DataRow& row) const {
 
 void RowTarget::Read(DbStatement& statement, DataRow& row) const {
   BoundSql sql{"SELECT " + Names(row) + " FROM " + Quoted(table), {}};
-  Find(row, sql);
+  Find(row, key, sql);
   statement.Open(sql);
   if (!statement.Fetch()) throw ERowNotFound();
   for (std::size_t i = 0; i < columns.size(); ++i) row.Set(columns[i], statement[i].AsValue());

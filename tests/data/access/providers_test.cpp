@@ -61,6 +61,7 @@ const std::vector<ProviderDefinition> kProviders{
            update.row.Set("NAME", update.row.AsString("NAME") + "2");
            return UpdateResponse::Apply;
          }},
+    {.name = "Strict", .sql = kPalettes, .key = {"COLORPALETTEID"}, .refuse_stale = true},
     // Marks what it reads and what it keeps; what others change meanwhile is merged.
     {.name = "Merging",
      .sql = kPalettes,
@@ -229,6 +230,8 @@ TEST_P(ProvidersTest, RowsWithoutKeyAreWrittenOnlyWhileNobodyElseHasChangedThem)
   AddPalette(2);
   module.Palettes.Open();
   module.Unkeyed.Open();
+  TZRClientDataSet strict(&module, "Strict");
+  strict.Open();
   Execute("UPDATE COLORPALETTE SET GREEN = 9 WHERE GRAYVALUE = 0");
   Execute("DELETE FROM COLORPALETTE WHERE GRAYVALUE = 1");
 
@@ -236,6 +239,9 @@ TEST_P(ProvidersTest, RowsWithoutKeyAreWrittenOnlyWhileNobodyElseHasChangedThem)
   EXPECT_EQ(module.Unkeyed.ApplyUpdates(), 1);
   EXPECT_EQ(module.Unkeyed.Data().refusals[0].message,
             "Record not found or changed by another user");
+  strict.Delete();
+  strict.Delete();
+  EXPECT_EQ(strict.ApplyUpdates(), 1) << "one is still there";
   module.Palettes.Set("RED", 50);
   module.Palettes.Next();
   module.Palettes.Delete();
