@@ -7,8 +7,8 @@
 namespace station {
 
 Sql SearchText(const Sql& column, std::string_view text, Match match) {
-  if (text.find_first_not_of("%_ \t\r\n") == text.npos) return {};
   const std::string value = Trim(text);
+  if (value.find_first_not_of("%_ \t\r\n") == value.npos) return {};
   if (value.find('%') == value.npos) {
     const bool whole = match == Match::Whole;
     return {"%s %s ?", column, whole ? SqlName("=") : SqlName("STARTING WITH"), value};

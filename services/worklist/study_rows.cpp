@@ -105,11 +105,12 @@ std::string DicomName(const DbStatement& row, std::size_t column) {
 
 // "12 Long Road, Springfield, IL, US 62701" of what there is.
 std::string Address(const DbStatement& row) {
-  std::string address = Trim(row["REFPHYADDRESS"].AsString());
+  std::string address;
   const auto add = [&](const char* separator, const char* column) {
-    const std::string part = row[column].AsString();
+    const std::string part = Trim(row[column].AsString());
     if (!part.empty()) address += (address.empty() ? "" : separator) + part;
   };
+  add("", "REFPHYADDRESS");
   add(", ", "REFPHYCITY");
   add(", ", "REFPHYSTATE");
   add(", ", "REFPHYCOUNTRY");

@@ -123,6 +123,7 @@ TEST_F(StudySearchTest, EachCriterionFindsItsStudies) {
       {R"({"Location": "WARD"})", {2, 3}},
       {R"({"InstitutionName": "EAST\\WEST"})", {1, 2}},
       {R"({"InstitutionName": "EA"})", {1}},
+      {R"({"InstitutionName": "\u0000"})", {1, 2, 3}},
       {R"({"Modalities": ["US", "NM"]})", {2}},
       {R"({"Modalities": ["CT"], "SearchByScheduledModalityAndBodyPart": true})", {1, 3}},
       {R"({"BodyParts": ["HEART"]})", {2}},
@@ -563,9 +564,8 @@ TEST_F(StudySearchTest, AStudyIsShownWithAllThatBelongsToIt) {
   Execute(
       "UPDATE PATIENTMODULE SET SENDTOPOCKETHEALTH = 'Y', NOTES = 'deaf' WHERE PATIENTID = 'P100'");
   Execute(
-      "UPDATE USERLIST SET ADDRESS = '12 Long Road', STATE = 'IL', ZIPCODE = '62701', LASTNAME = "
-      "'Smith',"
-      " FIRSTNAME = 'Zoe' WHERE USERNAME = 'admin'");
+      "UPDATE USERLIST SET ADDRESS = '12 Long Road', CITY = ' ', STATE = 'IL ', ZIPCODE = '62701',"
+      " LASTNAME = 'Smith', FIRSTNAME = 'Zoe' WHERE USERNAME = 'admin'");
   AddPlayer(3, 1, {{"LASTNAME", "Smith"}, {"FIRSTNAME", "Zoe"}});
   Execute(
       "INSERT INTO APPOINTMENTS (INTERNALSTUDYID, STARTTIME, FINISHTIME)"
