@@ -155,7 +155,9 @@ void TZRdxDockPanel::closeEvent(QCloseEvent* event) {
 
 void TZRdxDockPanel::hideEvent(QHideEvent* event) {
   QDockWidget::hideEvent(event);
-  if (std::exchange(is_closing_, false) && OnAfterClose) OnAfterClose();
+  if (!std::exchange(is_closing_, false)) return;
+  setWindowState(windowState() & ~Qt::WindowMinimized);  // or it would open again unseen
+  if (OnAfterClose) OnAfterClose();
 }
 
 }  // namespace station

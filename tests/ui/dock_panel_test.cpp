@@ -111,6 +111,15 @@ TEST_F(DockPanel, TellsWhenItIsClosed) {
   EXPECT_EQ(closed, 1);
 }
 
+TEST_F(DockPanel, IsSeenAgainAfterItWasClosedMinimized) {
+  panel.setFloating(true);
+  panel.showMinimized();
+  EXPECT_TRUE(panel.close());
+  panel.show();
+  EXPECT_TRUE(panel.isVisible());
+  EXPECT_FALSE(panel.isMinimized());
+}
+
 TEST_F(DockPanel, ZoomsItsFormWithTheMonitorItFloatsOn) {
   auto* inner = new TZRForm;
   panel.setWidget(inner);
