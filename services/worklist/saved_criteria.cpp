@@ -317,7 +317,9 @@ class CriteriaReader {
     const DbValue value = Constant();
     if (comparison.Text() == "<>" && IsGenerous(column)) {
       Join(column);
-      return {{"%s IS NULL OR %s <> ?", column.sql, column.Value(), value}};
+      // An insurance that has ended leaves a row without a payer, too.
+      const Sql only_then = column.relation == &kPayers ? Sql(" AND %s", kHasNoPayer) : Sql();
+      return {{"%s IS NULL%s OR %s <> ?", column.sql, only_then, column.Value(), value}};
     }
     return OfValue(column, {"%s %s ?", column.Value(), comparison, value});
   }
