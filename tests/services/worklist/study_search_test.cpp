@@ -273,24 +273,6 @@ TEST_F(StudySearchTest, SavedCriteriaAreReadAsTheyAreMeant) {
   }
 }
 
-// The first patient had another insurance before, the second one has none.
-TEST_F(StudySearchTest, PayersAreThoseOfTheDay) {
-  Insert("INSURANCECOMPANY", {{"COMPANYID", 1}, {"COMPANYNAME", "ACME"}});
-  Insert("INSURANCECOMPANY", {{"COMPANYID", 2}, {"COMPANYNAME", "OLD"}});
-  const int patient =
-      Number("SELECT INTERNALPATIENTID FROM PATIENTMODULE WHERE PATIENTID = 'P100'");
-  for (const int company : {1, 2}) {
-    Insert("INSURANCECOVERAGE", {{"INTERNALCOVERAGEID", company},
-                                 {"INTERNALPAYERID", company},
-                                 {"STATUS", company == 1 ? "A" : "I"}});
-    Insert("PATIENTCOVERAGEMAP", {{"INTERNALCOVERAGEID", company}, {"INTERNALPATIENTID", patient}});
-  }
-  EXPECT_EQ(Search(Saved("ICP.COMPANYNAME = 'ACME'")), (Found{1, 2}));
-  EXPECT_EQ(Search(Saved("ICP.COMPANYNAME <> 'ACME'")), (Found{3}));
-  EXPECT_EQ(Search(Saved("ICP.COMPANYNAME <> 'OLD'")), (Found{1, 2, 3}));
-  EXPECT_EQ(Search(Saved("ICP.COMPANYNAME IS NULL")), (Found{3}));
-}
-
 TEST_F(StudySearchTest, SavedCriteriaHoldNothingButComparisons) {
   for (const std::string criteria :
        {"1=1) OR (1=1", "S.PATIENTID = 'P1' OR 1=1", "S.PATIENTID = S.PATIENTID",

@@ -190,6 +190,7 @@ TEST_F(WorklistQueryTest, StudiesAreFoundByWhatOtherTablesHold) {
       {"S.PROCCODENAME IS NOT NULL", {1, 2}},
       {"S.PROCCODENAME IS NULL", {3}},
       {"S.INSURANCEPAYER LIKE 'A%'", {1}},
+      {"S.INSURANCEPAYER <> 'A'", {2, 3}},
       {"S.INSURANCEPAYER IS NULL", {2, 3}},
       {"PS.STUDYDESCRIPTION CONTAINING 'CONTRAST'", {1}},
       {"PS.STUDYDESCRIPTION CONTAINING 'knee'", {3}},
