@@ -152,8 +152,8 @@ std::string SliceSide(const AnnotatedImage& image) {
       image.Image.ImagePlane().GetPatientOrientationAnnotation({}, image.Frame);
   std::string ahead = directions.Into, behind = directions.OutOf;
   if (const auto* breast = dynamic_cast<const TZRDicomMGImage*>(&image.Image)) {
-    const std::string view = MGViewCodeToLabel(breast->ViewCode().Code);
     const std::string laterality = breast->ImageAttribute.ImageLaterality();
+    const std::string view = laterality.empty() ? "" : MGViewCodeToLabel(breast->ViewCode().Code);
     if (view == "ML" || view == "MLO") std::tie(ahead, behind) = std::pair("M", laterality);
     if (view == "LM" || view == "LMO") std::tie(ahead, behind) = std::pair(laterality, "M");
   }

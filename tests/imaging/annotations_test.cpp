@@ -113,6 +113,8 @@ TEST(Annotations, TellWhereASliceLiesInItsStack) {
   breast.SetViewCode({.Code = "R-10226"}, {});
   EXPECT_EQ(expand(breast, 12), "M12.0 mm");
   EXPECT_EQ(expand(breast, -12), "R12.0 mm");
+  dataset.RemoveTag({0x0020, 0x0062});
+  EXPECT_EQ(expand(breast, -12), "F12.0 mm") << "nobody says which breast it is";
 
   dataset.SetTagStr({0x0020, 0x1041}, "-100");
   EXPECT_EQ(expand(slice, 12), "-100.0 mm") << "counted from elsewhere";
