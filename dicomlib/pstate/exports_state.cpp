@@ -6,6 +6,7 @@
 #include "dcmtk/dcmdata/dcdeftag.h"
 #include "dicomlib/data_object.h"
 #include "dicomlib/item_access.h"
+#include "dicomlib/logging.h"
 #include "dicomlib/pstate/ask.h"
 #include "dicomlib/pstate/presentation_state.h"
 
@@ -201,7 +202,19 @@ const char* TPresentationState_getCharsetString(_TPresentationStateHnd* state) {
 bool TPresentationState_attachImage(_TPresentationStateHnd* state, _DcmFileFormatHnd* image,
                                     uint32_t frame) {
   return call(
-      false, [&](State& s, DataObject& o) { return s.attachImage(o.dataset(), frame), true; },
+      false,
+      [&](State& s, DataObject& o) {
+        s.attachImage(o.dataset(), frame);
+        const ImageFrame& shown = s.image();
+        if (!s.displayed_areas.find(shown.sop_instance_uid, shown.frame)) {
+          OFLOG_ERROR(log::objects,
+                      "TPresentationState::attachImage - curDisplayedArea is Null. "
+                      "CurrentImageSOPInstanceUID: "
+                          << shown.sop_instance_uid << ", currentImageSelectedFrame: "
+                          << shown.frame << ", this pointer " << &s);
+        }
+        return true;
+      },
       state, image);
 }
 

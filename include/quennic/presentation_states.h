@@ -99,7 +99,8 @@ QUENNIC_API const char* TPresentationState_getCharsetString(_TPresentationStateH
 /* --- The attached image --- */
 
 /* The image must stay until it is detached, another one attached or the state cleared or freed.
- * `frame`, from 1, counts for images of several frames. */
+ * `frame`, from 1, counts for images of several frames. Where the state has no displayed area for
+ * the image, an error is logged. */
 QUENNIC_API bool TPresentationState_attachImage(_TPresentationStateHnd* state,
                                                 _DcmFileFormatHnd* image, uint32_t frame);
 QUENNIC_API void TPresentationState_detachImage(_TPresentationStateHnd* state);

@@ -52,6 +52,23 @@ TEST(PresentationState, IsWhatDcmtkAccepts) {
   EXPECT_NE(found.find("Test passed."), found.npos) << found;
 }
 
+TEST(PresentationState, TellsTheHostOfImagesWithoutDisplayedArea) {
+  const ObjectOwner image = make_image("1.2.3.1"), other = make_image("1.2.3.2");
+  const ObjectOwner object(DCMNewDDO());
+  const PresentationStateOwner state = make_state(image, object);
+  static std::string messages;
+  DCMInitialize([](const char* text, uint32_t length) { messages.append(text, length); }, "error",
+                false, false);
+  EXPECT_TRUE(TPresentationState_attachImage(state.get(), image.get(), 0));
+  EXPECT_EQ(messages, "");
+  EXPECT_TRUE(TPresentationState_attachImage(state.get(), other.get(), 0));
+  DCMInitialize(nullptr, "error", false, false);
+  EXPECT_EQ(messages.find("ERROR: TPresentationState::attachImage - curDisplayedArea is Null. "
+                          "CurrentImageSOPInstanceUID: 1.2.3.2, "),
+            0u)
+      << messages;
+}
+
 // Implicit VR doesn't tell what private values are.
 class StoredState : public testing::TestWithParam<E_TransferSyntax> {};
 
