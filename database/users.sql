@@ -407,9 +407,9 @@ BEGIN
       WHERE H.USERNAME = :USERNAME HAVING MIN(H.USERID) = MAX(H.USERID)));
 END^
 
--- Settings, hanging protocols, reports to be signed, alerts, studies for the caches of machines and routing
--- rules (where destinations of type 1 are users) know their user by name. What a user has published stays
--- when the user goes.
+-- Settings, hanging protocols, reports to be signed or amended, alerts, studies for the caches of machines
+-- and routing rules (where destinations of type 1 are users) know their user by name. What a user has
+-- published stays when the user goes.
 CREATE TRIGGER USERLIST_SETTINGS FOR USERLIST AFTER UPDATE OR DELETE
 AS
 BEGIN
@@ -432,6 +432,8 @@ BEGIN
   UPDATE CONFIGDISPLAY SET USERNAME = NEW.USERNAME WHERE USERNAME = OLD.USERNAME;
   UPDATE SIGNQUEUE SET USERNAME = NEW.USERNAME WHERE USERNAME = OLD.USERNAME;
   UPDATE PATIENTALERTS SET USERNAME = NEW.USERNAME WHERE USERNAME = OLD.USERNAME;
+  UPDATE AMENDMENTREQUEST SET REQUESTED_BY_USER = NEW.USERNAME WHERE REQUESTED_BY_USER = OLD.USERNAME;
+  UPDATE AMENDMENTREQUEST SET REVIEWED_BY_USER = NEW.USERNAME WHERE REVIEWED_BY_USER = OLD.USERNAME;
   UPDATE HANGINGPROTOCOLS SET USERNAME = NEW.USERNAME WHERE USERNAME = OLD.USERNAME;
   UPDATE HANGINGPROTOCOLDISPLAYPREFER SET USERNAME = NEW.USERNAME WHERE USERNAME = OLD.USERNAME;
   UPDATE ROUTINGDESTINATIONMAP SET DESTINATIONNAME = NEW.USERNAME

@@ -125,5 +125,35 @@ TEST_F(AmendmentRequestTest, ARequestStaysWithItsStudy) {
             1);
 }
 
+// Front ends know by these names whose request it is, and who may review it.
+TEST_F(AmendmentRequestTest, RequestsFollowTheirUsers) {
+  AddPatient("P1");
+  AddStudy(1, "P1", {{"STATUSORDER", 180}});
+  for (const char* name : {"smith", "jones"}) AddUser(name);
+  CoAmendmentRequestService service(LogIn(TestDatabase::kAdministrator));
+  TAmendmentRequestInfoList requests, saved;
+  TAmendmentRequestInfo& request = requests.Add();
+  request.RequestId = -1;
+  request.SourceSOPInstanceUID = "1.5";
+  request.RequestedByUser = "smith";
+  request.ReviewedByUser = "jones";
+  service.PostAmendmentRequestList(Uid(1), "", "", requests, false, saved);
+
+  const auto users = [&] {
+    TZRAmendmentRequestStudyInfo study;
+    const auto found = service.GetReportAmendmentRequestList(Uid(1), "1.5", study);
+    EXPECT_EQ(found.size(), 1u);
+    return found[0].RequestedByUser + " " + found[0].ReviewedByUser;
+  };
+  Execute("UPDATE USERLIST SET USERNAME = 'smyth' WHERE USERNAME = 'smith'");
+  Execute("UPDATE USERLIST SET USERNAME = 'jonas' WHERE USERNAME = 'jones'");
+  EXPECT_EQ(users(), "smyth jonas");
+  Execute(
+      "EXECUTE BLOCK AS BEGIN"
+      " EXECUTE PROCEDURE MERGEUSERS((SELECT USERID FROM USERLIST WHERE USERNAME = 'jonas'),"
+      " (SELECT USERID FROM USERLIST WHERE USERNAME = 'smyth')); END");
+  EXPECT_EQ(users(), "smyth smyth");
+}
+
 }  // namespace
 }  // namespace station
