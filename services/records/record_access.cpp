@@ -71,6 +71,11 @@ int KeyIfVisible(DbClient& db, int user_id, int internal_patient_id) {
   return SeesPatient(db, user_id, present) ? present : -1;
 }
 
+int KeyIfFindable(DbClient& db, int user_id, int internal_patient_id) {
+  const int present = PresentPatientKey(db, internal_patient_id);
+  return FindsPatient(db, user_id, present) ? present : -1;
+}
+
 int StudyKeyIfVisible(DbClient& db, int user_id, int internal_study_id) {
   const int study = PresentStudyKey(db, internal_study_id);
   return ReadsStudy(db, user_id, study) ? study : -1;

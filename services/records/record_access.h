@@ -34,6 +34,8 @@ int PresentPatientKey(DbClient& db, int internal_patient_id);
 // returned then. Studies that the user has open are visible.
 int KeyIfVisible(DbClient& db, int user_id, int internal_patient_id);
 int StudyKeyIfVisible(DbClient& db, int user_id, int internal_study_id);
+// Does the same for what somebody has to know who orders an exam: by FindsPatient.
+int KeyIfFindable(DbClient& db, int user_id, int internal_patient_id);
 // Does the same with a UID, which can be guessed, too, since devices number theirs. Returns an
 // empty text if the user may not see the patient.
 std::string StudyUIDIfVisible(DbClient& db, int user_id, const std::string& study_uid,

@@ -473,8 +473,9 @@ class TPatientRegistrationInfoService : public TZRSecureRemoteADODataModule,
   }
 
   TPatientSummaryInfo GetPatientSummaryInfo(int InternalPatientID) override {
-    const TPatientSummaryInfoList found = ReadPatientSummaries(
-        *this, {"WHERE P.INTERNALPATIENTID = ?", IfVisible(InternalPatientID)});
+    const TPatientSummaryInfoList found =
+        ReadPatientSummaries(*this, {"WHERE P.INTERNALPATIENTID = ?",
+                                     KeyIfFindable(*this, SessionUserID(), InternalPatientID)});
     TPatientSummaryInfo patient;
     patient.InternalPatientID = -1;
     if (found.empty()) return patient;

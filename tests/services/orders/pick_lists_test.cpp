@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "contract/patient_registration_info_service.h"
 #include "contract/ris_patient_order_info_service.h"
 #include "contract/ris_study_info_service.h"
 #include "foundation/config/system_settings.h"
@@ -280,7 +281,8 @@ TEST_F(PickListsTest, PatientsAreFoundByWhateverSomebodyTypes) {
   Execute("UPDATE GROUPLIST SET ACCESSTYPE = 1 WHERE GROUPNAME = 'CUDDY'");
   AddStudy(1, "A2");
   Insert("STUDYPLAYERLIST", {{"INTERNALSTUDYID", 1}, {"PLAYERTYPE", 1}, {"USERID", physician_id}});
-  CoRISPatientOrderInfoService physician(LogIn("CUDDY"));
+  const ServiceConnection session = LogIn("CUDDY");
+  CoRISPatientOrderInfoService physician(session);
   const auto found = [&] {
     return In(physician.GetPatientsSimple("mu", "", 0), &TPatientSummaryInfo::PatientID);
   };
@@ -291,6 +293,9 @@ TEST_F(PickListsTest, PatientsAreFoundByWhateverSomebodyTypes) {
   Execute("UPDATE ROLELIST SET CANMAKENEWORDER = 'Y' WHERE ROLENAME = 'CUDDY'");
   EXPECT_THAT(found(), ElementsAre("A1", "A2"));
   EXPECT_THAT(physician.GetPatientAllergies(other), SizeIs(1));
+  EXPECT_THAT(
+      CoPatientRegistrationInfoService(session).GetPatientSummaryInfo(other).PatientAllergyList,
+      SizeIs(1));
 }
 
 }  // namespace
