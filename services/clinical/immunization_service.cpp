@@ -9,6 +9,7 @@
 #include "host/exceptions.h"
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
+#include "services/base/same_record.h"
 #include "services/clinical/patient_details.h"
 
 namespace station {
@@ -105,8 +106,11 @@ class TRISImmunizationService : public TZRSecureRemoteADODataModule,
                                              const std::string& AUserName,
                                              const std::string& /*ASessionGUID*/) override {
     return WriteScope([&](TDBPostResultInfo&) {
+      const TImmunizationInfoList stored = GetPatientImmunizationList(InternalPatientID);
       TImmunizationInfoList list = ImmunizationList;
       for (TImmunizationInfo& immunization : list) {
+        // One that has been changed is yet to be submitted, like a new one.
+        if (!IsAmong(stored, immunization)) immunization.InternalImmunizationID = 0;
         FindVaccine(*immunization.VaccineInfo);
         std::string& is_protected = immunization.Protection;
         is_protected = is_protected == "YES" ? "Y" : is_protected == "NO" ? "N" : "";
@@ -140,6 +144,12 @@ class TRISImmunizationService : public TZRSecureRemoteADODataModule,
   }
 
  private:
+  static bool IsAmong(const TImmunizationInfoList& stored, const TImmunizationInfo& immunization) {
+    return std::ranges::any_of(stored, [&](const TImmunizationInfo& known) {
+      return IsSameRecord(immunization, known, TImmunizationInfo::Type, "SubmitTimeStamp");
+    });
+  }
+
   // Records from elsewhere know a vaccine by its name alone.
   void FindVaccine(TVaccineInfo& vaccine) {
     if (vaccine.InternalVaccineID >= 0) return;

@@ -32,6 +32,11 @@ TEST_F(ImmunizationTest, WhatWasSubmittedStaysSo) {
   EXPECT_EQ(list[0].PublicityDate, 0);
   ASSERT_EQ(service.PostPatientImmunizations(7, list, "", "").ErrorMessage, "");
   EXPECT_GT(service.GetPatientImmunizationList(7)[0].SubmitTimeStamp, 0);
+  list[0].LotNumber = "corrected since";
+  ASSERT_EQ(service.PostPatientImmunizations(7, list, "", "").ErrorMessage, "");
+  list = service.GetPatientImmunizationList(7);
+  EXPECT_EQ(list[0].LotNumber, "corrected since");
+  EXPECT_EQ(list[0].SubmitTimeStamp, 0);
 
   list[0].VaccineInfo->InternalVaccineID = -1;
   list[0].VaccineInfo->ShortDesc = "Elixir";
