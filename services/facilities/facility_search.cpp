@@ -11,12 +11,18 @@
 namespace station {
 namespace {
 
-constexpr const char* kFacilitiesSql = R"(
+constexpr SqlName kFacilitySql = R"(
     SELECT F.INTERNALFACILITYID, F.FACILITYNAME, F.EMAIL, F.IMAGING, F.REFERRING,
            F.CONTACTNAME AS PRIMARYFACILITYCONTACT, F.CONTACTPHONE AS BUSINESSPHONENUMBER,
-           F.FAXNUMBER, LEFT(F.ADDRESS, 16) AS ADDRESS, LEFT(F.CITY, 16) AS CITY, F.STATE,
-           F.ZIPCODE AS ZIP, F.COUNTRY, F.GROUPNPI, F.DIRECTADDRESS
-      FROM FACILITIES F)";
+           F.FAXNUMBER, F.STATE, F.ZIPCODE AS ZIP, F.COUNTRY, F.GROUPNPI, F.DIRECTADDRESS)";
+
+// Forms show the beginning of an address; whoever sends something needs all of it.
+constexpr SqlName kShortAddress = "LEFT(F.ADDRESS, 16) AS ADDRESS, LEFT(F.CITY, 16) AS CITY";
+constexpr SqlName kAddress = "F.ADDRESS, F.CITY";
+
+TSQLSelect SelectFacilities(SqlName address) {
+  return TSQLSelect(Sql("%s, %s FROM FACILITIES F", kFacilitySql, address));
+}
 
 constexpr const char* kUsersSql = R"(
     SELECT M.INTERNALFACILITYID, U.USERID AS INTERNALUSERID, U.USERNAME, U.LASTNAME, U.FIRSTNAME,
@@ -119,7 +125,7 @@ TFacilityInfoList FindFacilities(DbClient& db, const FacilitySearch& wanted) {
   const bool has_own = HasFacilities(db, wanted.user_id);
   const bool any_will_do = wanted.role == TStudyPlayerType::sptAllPhysician ||
                            (wanted.user_id == -1 && !Trim(wanted.text).empty());
-  TSQLSelect search{Sql(kFacilitiesSql)};
+  TSQLSelect search = SelectFacilities(kShortAddress);
   if (has_own) {
     search.AddCriteria(OfUser(db, wanted.user_id));
   } else if (!any_will_do) {
@@ -137,7 +143,7 @@ TFacilityInfoList FindFacilities(DbClient& db, const FacilitySearch& wanted) {
 
 TFacilityInfoList FindReceivingFacilities(DbClient& db, const std::string& text, int user_id,
                                           TFacilityQueryType by, const StringArray& only) {
-  TSQLSelect search{Sql(kFacilitiesSql)};
+  TSQLSelect search = SelectFacilities(kAddress);
   if (HasFacilities(db, user_id)) search.AddCriteria(OfUser(db, user_id));
   search.AddCriteria(Begins(text));
   if (!only.empty()) search.AddCriteria(IsIn("F.FACILITYNAME", only));

@@ -119,6 +119,15 @@ TEST_F(PickListsTest, PhysiciansAreFoundByNameRoleFacilityAndIssuer) {
   EXPECT_THAT(facilities("N", -1, sptReferringPhysician), ElementsAre("North"));
   EXPECT_THAT(facilities("", -1, sptReferringPhysician), IsEmpty());
 
+  // Those that can get a fax, with their whole address.
+  Execute(
+      "UPDATE FACILITIES SET FAXNUMBER = '555', ADDRESS = '1200 North Michigan Avenue'"
+      " WHERE FACILITYNAME = 'South'");
+  const TFacilityInfoList by_fax =
+      forms_.GetInstitutionsByFacilityQueryType("", -1, TFacilityQueryType::fqtRegisteredFax);
+  ASSERT_EQ(by_fax.size(), 1);
+  EXPECT_EQ(by_fax[0].Address, "1200 North Michigan Avenue");
+
   // Forms that are open go on with the former name, and others may have the new one already.
   Execute("UPDATE FACILITIES SET FACILITYNAME = 'Central' WHERE FACILITYNAME = 'North'");
   EXPECT_THAT(In(forms_.FindReadingPhysicians("Smith", {"North", "Central"}, {}, false),
