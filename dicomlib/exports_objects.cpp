@@ -246,7 +246,9 @@ bool DCMSetDICOMXferEnum(_DcmFileFormatHnd* object, int32_t syntax) {
 }
 
 int32_t DCMXlateTransferSyntax(const char* uid) {
-  const TransferSyntax* syntax = FindTransferSyntax(uid ? std::string_view(uid) : "");
+  if (!is_set(uid)) return -1;
+  const TransferSyntax* syntax = FindTransferSyntax(std::string_view(uid));
+  if (!syntax) syntax = FindTransferSyntax(std::string_view(DcmXfer(uid).getXferID()));  // a name
   return syntax ? syntax->number : -1;
 }
 

@@ -93,6 +93,8 @@ TEST(Numbers, OfTransferSyntaxesStayWhatTheyWere) {
     EXPECT_EQ(DCMGetDICOMXferEnum(object.get()), number);
   }
   EXPECT_FALSE(DCMSetDICOMXferEnum(object.get(), 39));
+  EXPECT_EQ(DCMXlateTransferSyntax("JPEG Baseline"), 4);
+  EXPECT_EQ(DCMXlateTransferSyntax("No Such Syntax"), -1);
 }
 
 TEST(Numbers, OfValueRepresentationsStayWhatTheyWere) {
