@@ -66,7 +66,7 @@ HttpResponse TZRWinInetHTTPChannel::Dispatch(const HttpRequest& request,
 // Looks for the parts of the answer where somebody wants them.
 HttpResponse TZRWinInetHTTPChannel::ExchangeParts(const HttpRequest& request,
                                                   const HttpClient::BodyWriter& write_body) {
-  if (!OnProcessMIMEPart) return Exchange(request, write_body);
+  if (!OnProcessMIMEPart) return Exchange(request, write_body, OnDisconnect);
   std::optional<MultipartScan> scan;
   client_.on_content = [&](const HttpResponse& answer) {
     const auto found = answer.headers.find("content-type");
@@ -87,11 +87,12 @@ HttpResponse TZRWinInetHTTPChannel::ExchangeParts(const HttpRequest& request,
     HttpClient& client;
     ~Release() { client.on_content = nullptr; }
   } const release{client_};
-  return Exchange(request, write_parts);
+  return Exchange(request, write_parts, OnDisconnect);
 }
 
 HttpResponse TZRWinInetHTTPChannel::Exchange(const HttpRequest& request,
-                                             const HttpClient::BodyWriter& write_body) {
+                                             const HttpClient::BodyWriter& write_body,
+                                             const std::function<void(bool& retry)>& may_go_on) {
   const std::string host = HostOf(request.url);
   client_.connect_timeout = ConnectTimeout;
   client_.idle_timeout = SendReceiveTimeout;
@@ -118,7 +119,7 @@ HttpResponse TZRWinInetHTTPChannel::Exchange(const HttpRequest& request,
       was_silent_ =
           failure.code() == HttpError::Timeout || failure.code() == HttpError::NameNotResolved;
       if (++attempts <= MaxAutoRetries && !was_silent_) continue;
-      if (!OnDisconnect) {
+      if (!may_go_on) {
         throw EZRWinHttpChannelFailureException(
             fmt::format("Could not connect to {}: Error Message: WinHttpSendData Failure {} - {} "
                         "Retries Exhausted",
@@ -126,7 +127,7 @@ HttpResponse TZRWinInetHTTPChannel::Exchange(const HttpRequest& request,
       }
     }
     bool retry = true;
-    OnDisconnect(retry);
+    may_go_on(retry);
     server_enabled = retry;
     attempts = 0;
     std::this_thread::sleep_for(std::chrono::milliseconds(2500));
@@ -159,10 +160,12 @@ bool TZRWinInetHTTPChannel::Retry(const std::exception& failure, bool from_serve
   return (from_server || (!has_arrived && !was_silent_)) && retries_.Take(failure, from_server);
 }
 
+// Nobody is asked whether to go on: a "no" would end all exchanges of this process.
 void TZRWinInetHTTPChannel::TestConnection() {
   terminated_ = false;
-  Exchange({.url = target_url_, .verb = "OPTIONS"},
-           [](std::uint64_t, std::span<const std::byte>) {});
+  Exchange(
+      {.url = target_url_, .verb = "OPTIONS"}, [](std::uint64_t, std::span<const std::byte>) {},
+      nullptr);
 }
 
 void TZRWinInetHTTPChannel::IntDispatch(std::span<const std::byte> request, LocalBuffer& response) {

@@ -64,7 +64,8 @@ class TZRWinInetHTTPChannel : public TransportChannel {
 
  private:
   HttpResponse ExchangeParts(const HttpRequest& request, const HttpClient::BodyWriter& write_body);
-  HttpResponse Exchange(const HttpRequest& request, const HttpClient::BodyWriter& write_body);
+  HttpResponse Exchange(const HttpRequest& request, const HttpClient::BodyWriter& write_body,
+                        const std::function<void(bool& retry)>& may_go_on);
   HttpResponse Attempt(const HttpRequest& request, const HttpClient::BodyWriter& write_body);
   void CheckTermination() const;
 

@@ -290,6 +290,12 @@ TEST(HttpChannel, AServerThatIsOffIsAskedOnce) {
   }
 }
 
+TEST(HttpChannel, ATestOfTheConnectionFailsWithoutAskingWhetherToGoOn) {
+  TZRWinInetHTTPChannel channel("http://127.0.0.1:1");
+  channel.OnDisconnect = [](bool&) { throw EAbort("Nobody should be asked"); };
+  EXPECT_THROW(channel.TestConnection(), EZRWinHttpChannelFailureException);
+}
+
 TEST(HttpChannel, LargeBodiesTravelWholeAtBackgroundPace) {
   std::string received;
   const HttpServer server([&](const HttpServer::Request& request) {
