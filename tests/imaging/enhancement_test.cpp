@@ -2,6 +2,7 @@
 
 #include <cmath>
 #include <cstring>
+#include <numeric>
 #include <random>
 
 #include "imaging/sharpness_palette.h"
@@ -171,6 +172,18 @@ TEST(SharpnessPalette, FollowsTheWindowOfValuesBelowOne) {
   frame.RescaleSlope = 0.001;
   presentation.WindowCenter = 0.012;
   presentation.WindowWidth = 0.005;
+  EXPECT_EQ(Grays(frame, presentation), grays);
+}
+
+TEST(SharpnessPalette, FollowsAModalityTableThatFalls) {
+  ImageFrame frame = Counted({5, 10, 70, 10, 10});
+  Presentation presentation{.WindowCenter = 12, .WindowWidth = 5, .SharpnessDegree = 1};
+  const std::vector<int> grays = Grays(frame, presentation);
+  std::vector<std::uint16_t> entries(256);
+  std::iota(entries.rbegin(), entries.rend(), 0);
+  frame.ModalityLUT = {0, 8, std::move(entries)};
+  presentation.WindowCenter = 255 - 12;
+  presentation.Inverse = true;
   EXPECT_EQ(Grays(frame, presentation), grays);
 }
 
