@@ -45,10 +45,15 @@ struct Scale {
   bool IsCalibrated = false;
 };
 
-Scale ScaleAt(const MeasuredImage& image, std::span<const TFloat64Point> points) {
-  if (const auto size = USPixelSize(image.Regions, points)) return {*size, true};
+// A region of an ultrasound image has a size of its own.
+Scale ScaleOf(const MeasuredImage& image, const std::optional<TFloat64Point>& region_size) {
+  if (region_size) return {*region_size, true};
   if (image.PixelSize.X > 0 && image.PixelSize.Y > 0) return {image.PixelSize, true};
   return {};
+}
+
+Scale ScaleAt(const MeasuredImage& image, std::span<const TFloat64Point> points) {
+  return ScaleOf(image, USPixelSize(image.Regions, points));
 }
 
 // For what needs no size: angles, and one length by another.
@@ -180,7 +185,7 @@ Measurement CalcLength(const MeasuredImage& image, std::span<const TFloat64Point
 
 Measurement CalcArea(const MeasuredImage& image, const Region& region) {
   if (const auto* polygon = std::get_if<TFloat64PointArray>(&region)) {
-    const Scale scale = ScaleAt(image, *polygon);
+    const Scale scale = ScaleOf(image, USPixelSizeOfArea(image.Regions, *polygon));
     return {PolygonArea(Multiply(*polygon, scale.PixelSize)), scale.IsCalibrated};
   }
   const Oval& oval = std::get<Oval>(region);

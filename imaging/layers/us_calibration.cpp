@@ -15,14 +15,30 @@ bool Has(const TZRUSRegionCalibration& region, TFloat64Point point) {
          point.X <= region.RegionLocationMaxX1 + 1.0 && point.Y <= region.RegionLocationMaxY1 + 1.0;
 }
 
+bool HasAll(const TZRUSRegionCalibration& region, std::span<const TFloat64Point> points) {
+  return std::ranges::all_of(points, [&](TFloat64Point point) { return Has(region, point); });
+}
+
+bool InCentimeters(int unit, double delta) {
+  return unit == kCentimeters && std::isfinite(delta) && delta != 0;
+}
+
+bool MeasuresAcross(const TZRUSRegionCalibration& region) {
+  return InCentimeters(region.PhysicalUnitsXDirection, region.PhysicalDeltaX);
+}
+
+bool MeasuresDown(const TZRUSRegionCalibration& region) {
+  return InCentimeters(region.PhysicalUnitsYDirection, region.PhysicalDeltaY);
+}
+
 bool Measures(const TZRUSRegionCalibration& region, bool is_vertical) {
-  const auto in_centimeters = [](int unit, double delta) {
-    return unit == kCentimeters && std::isfinite(delta) && delta != 0;
-  };
-  if (!in_centimeters(region.PhysicalUnitsYDirection, region.PhysicalDeltaY)) return false;
+  if (!MeasuresDown(region)) return false;
   if (is_vertical && region.RegionSpatialFormat == kMMode) return true;
-  return region.RegionSpatialFormat == k2D &&
-         (is_vertical || in_centimeters(region.PhysicalUnitsXDirection, region.PhysicalDeltaX));
+  return region.RegionSpatialFormat == k2D && (is_vertical || MeasuresAcross(region));
+}
+
+TFloat64Point PixelSize(const TZRUSRegionCalibration& region) {
+  return {std::abs(region.PhysicalDeltaX), std::abs(region.PhysicalDeltaY)};
 }
 
 }  // namespace
@@ -33,12 +49,17 @@ std::optional<TFloat64Point> USPixelSize(std::span<const TZRUSRegionCalibration>
   const bool is_vertical =
       std::ranges::all_of(points, [&](TFloat64Point point) { return point.X == points[0].X; });
   for (const TZRUSRegionCalibration& region : regions) {
-    if (Measures(region, is_vertical) &&
-        std::ranges::all_of(points, [&](TFloat64Point point) { return Has(region, point); })) {
-      return TFloat64Point(std::abs(region.PhysicalDeltaX), std::abs(region.PhysicalDeltaY));
-    }
+    if (Measures(region, is_vertical) && HasAll(region, points)) return PixelSize(region);
   }
   return {};
+}
+
+std::optional<TFloat64Point> USPixelSizeOfArea(std::span<const TZRUSRegionCalibration> regions,
+                                               std::span<const TFloat64Point> polygon) {
+  const auto found = std::ranges::find_if(regions, [&](const TZRUSRegionCalibration& region) {
+    return MeasuresAcross(region) && MeasuresDown(region) && HasAll(region, polygon);
+  });
+  return found == regions.end() ? std::nullopt : std::optional(PixelSize(*found));
 }
 
 std::optional<TFloat64Point> USPixelSize(std::span<const TZRUSRegionCalibration> regions) {
@@ -46,7 +67,7 @@ std::optional<TFloat64Point> USPixelSize(std::span<const TZRUSRegionCalibration>
   std::optional<TFloat64Point> common;
   for (const TZRUSRegionCalibration& region : regions) {
     if (!Measures(region, /*is_vertical=*/false)) continue;
-    const TFloat64Point size(std::abs(region.PhysicalDeltaX), std::abs(region.PhysicalDeltaY));
+    const TFloat64Point size = PixelSize(region);
     if (!common) common = size;
     if (!is_same(common->X, size.X) || !is_same(common->Y, size.Y)) return TFloat64Point();
   }

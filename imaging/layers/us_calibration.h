@@ -13,6 +13,9 @@ namespace station {
 // shows movements over time, only vertical lines have a length.
 std::optional<TFloat64Point> USPixelSize(std::span<const TZRUSRegionCalibration> regions,
                                          std::span<const TFloat64Point> points);
+// The same for the area within a polygon. Some devices don't say of a region what it shows.
+std::optional<TFloat64Point> USPixelSizeOfArea(std::span<const TZRUSRegionCalibration> regions,
+                                               std::span<const TFloat64Point> polygon);
 
 // What the pixels of all regions measure that show the body itself; 0 where they differ, so that
 // one ruler can't serve them. Nothing where no region does.

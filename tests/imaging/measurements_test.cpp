@@ -122,7 +122,7 @@ TEST(Measurements, UltrasoundHasASizeByRegion) {
   const MeasuredImage image{
       .PixelSize = {1, 1},
       .Regions = {region(0, 99, kCentimeters, 1, 0.01), region(100, 199, kSeconds, 2, 0.1),
-                  region(200, 299, kCentimeters, 1, 0)}};
+                  region(200, 299, kCentimeters, 1, 0), region(300, 399, kCentimeters, 0, 0.01)}};
   const struct {
     TFloat64Point From, To;
     double Length;
@@ -137,6 +137,11 @@ TEST(Measurements, UltrasoundHasASizeByRegion) {
               1e-9);
   EXPECT_NEAR(CalcArea(image, Oval{{95, 50}, {10, 0}, {0, 10}}).Value, std::numbers::pi * 100,
               1e-9);
+  for (const auto& [left, area] : {std::pair(10, 0.02), {310, 0.02}, {110, 100}, {95, 100}}) {
+    const double x = left;
+    const TFloat64PointArray box{{x, 10}, {x + 10, 10}, {x + 10, 20}, {x, 20}};
+    EXPECT_NEAR(CalcArea(image, box).Value, area, 1e-9) << left;
+  }
 }
 
 // A PET image of 4 pixels that hold 1000 and 3000.
