@@ -221,6 +221,7 @@ TEST_F(ConversationTest, ADraftKeepsItsAttachmentsUntilItIsSent) {
 
   TMessageInfo changed = ann.Latest(0);
   const int id = changed.MessageID;
+  TMessageInfo other_window = changed;
   changed.Subject = "Knees";
   TMessageAttachmentInfoList kept;
   kept.Add(changed.AttachmentList[1]);
@@ -236,6 +237,10 @@ TEST_F(ConversationTest, ADraftKeepsItsAttachmentsUntilItIsSent) {
   changed.LastUpdateTime -= 1;
   changed.Subject = "Lost";
   EXPECT_THAT(ann.Sends(changed), HasSubstr("already been changed by someone"));
+  other_window.LastUpdateTime -= 1;
+  other_window.Subject = "Lost";
+  EXPECT_THAT(ann.Sends(other_window), HasSubstr("already been changed by someone"))
+      << "the removed attachment is not the reason";
 
   changed = ann.Latest(0);
   changed.ToUserList[0].UserType = 1;
