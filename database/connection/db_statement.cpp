@@ -23,11 +23,14 @@ bool SameName(std::string_view a, std::string_view b) {
 }
 
 // Keys, flags and the UIDs of studies and images help the readers of the log. Any other text, and a
-// date, may be a patient's or a password.
+// date, may be a patient's or a password. People write their numbers and dates with dots, too, but
+// those are shorter than UIDs.
 std::string LoggedValue(const DbValue& value, bool is_date) {
   if (value.IsNull()) return "[NULL]";
   if (const auto* text = std::get_if<std::string>(&value.Get())) {
-    const bool is_uid = text->starts_with("1.") || text->starts_with("2.");
+    constexpr std::size_t kLongestNumber = 16;
+    const bool is_uid =
+        text->size() > kLongestNumber && (text->starts_with("1.") || text->starts_with("2."));
     const bool harmless = *text == "Y" || *text == "N" ||
                           (is_uid && text->find_first_not_of("0123456789.") == std::string::npos);
     return harmless ? *text : "[" + std::to_string(text->size()) + " bytes]";
