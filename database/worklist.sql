@@ -1310,7 +1310,8 @@ BEGIN
     FROM ROLEWORKLIST WHERE ROLEID = :SRCROLEID;
 END^
 
--- The values that a worklist looks for: "STAT\HIGH", or a document with an element for each.
+-- The values that a worklist looks for: "STAT\HIGH", or a document with an element for each. Documents may
+-- write ">" in two ways.
 CREATE OR ALTER FUNCTION RENAMED_VALUE (
   "VALUES" BLOB SUB_TYPE TEXT, OLDNAME VARCHAR(64), NEWNAME VARCHAR(64))
 RETURNS BLOB SUB_TYPE TEXT
@@ -1321,7 +1322,7 @@ BEGIN
                                       '\' || NEWNAME || '\'));
   OLDNAME = REPLACE(REPLACE(OLDNAME, '&', '&amp;'), '<', '&lt;');
   NEWNAME = REPLACE(REPLACE(NEWNAME, '&', '&amp;'), '<', '&lt;');
-  RETURN REPLACE("VALUES", '>' || OLDNAME || '</', '>' || NEWNAME || '</');
+  RETURN REPLACE(REPLACE("VALUES", '&gt;', '>'), 'Element>' || OLDNAME || '</', 'Element>' || NEWNAME || '</');
 END^
 
 -- A condition has it in quotes, unless it is a number, and may lie in a document, too.
@@ -1340,6 +1341,7 @@ BEGIN
   BEGIN
     OLDNAME = REPLACE(REPLACE(OLDNAME, '&', '&amp;'), '<', '&lt;');
     NEWNAME = REPLACE(REPLACE(NEWNAME, '&', '&amp;'), '<', '&lt;');
+    CRITERIA = REPLACE(CRITERIA, '&gt;', '>');
   END
   IF (FIELD IN ('STATUSORDER', 'USERID')) THEN
   BEGIN

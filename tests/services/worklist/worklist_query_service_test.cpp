@@ -280,6 +280,11 @@ TEST_F(WorklistQueryTest, WorklistsFollowWhatGetsAnotherName) {
     EXPECT_EQ(Studies(Open(FrontEnd(), "Urgent")), (Found{1, 2})) << stat;
     EXPECT_EQ(Studies(Open(FrontEnd(), "High")), Found{2}) << stat;
   }
+  rename("stat", ">24h");
+  const TZRGWLFObjectBO later[] = {{1, ">24h"}};
+  AddUserWorklist(admin, "Later", {{"PRIORITY", WriteGWLFObjects(1, later)}});
+  rename("stat", "High");
+  EXPECT_EQ(Studies(Open(FrontEnd(), "Later")), Found{2});
   const auto remove = [&](int index) {
     TZRPriorityInfoList saved, refused;
     IntArray keys;
