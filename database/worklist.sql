@@ -1311,9 +1311,9 @@ BEGIN
 END^
 
 -- The values that a worklist looks for: "STAT\HIGH", or a document with an element for each. Documents may
--- write ">" in two ways.
+-- write ">" in two ways, and "&" in five letters.
 CREATE OR ALTER FUNCTION RENAMED_VALUE (
-  "VALUES" BLOB SUB_TYPE TEXT, OLDNAME VARCHAR(64), NEWNAME VARCHAR(64))
+  "VALUES" BLOB SUB_TYPE TEXT, OLDNAME VARCHAR(400), NEWNAME VARCHAR(400))
 RETURNS BLOB SUB_TYPE TEXT
 AS
 BEGIN

@@ -280,8 +280,9 @@ TEST_F(WorklistQueryTest, WorklistsFollowWhatGetsAnotherName) {
     EXPECT_EQ(Studies(Open(FrontEnd(), "Urgent")), (Found{1, 2})) << stat;
     EXPECT_EQ(Studies(Open(FrontEnd(), "High")), Found{2}) << stat;
   }
-  rename("stat", ">24h");
-  const TZRGWLFObjectBO later[] = {{1, ">24h"}};
+  const std::string longest = "> 24 h " + std::string(57, '&');
+  rename("stat", longest);
+  const TZRGWLFObjectBO later[] = {{1, longest}};
   AddUserWorklist(admin, "Later", {{"PRIORITY", WriteGWLFObjects(1, later)}});
   rename("stat", "High");
   EXPECT_EQ(Studies(Open(FrontEnd(), "Later")), Found{2});
