@@ -21,6 +21,7 @@
 
 #include "platform/firebird_impl.h"
 #include "platform/lock.h"
+#include "platform/unicode.h"
 
 namespace station {
 
@@ -209,7 +210,9 @@ void FirebirdStatus::Raise() {
   }
   std::array<char, 6> sql_state;
   fb_sqlstate(sql_state.data(), status->getErrors());
-  const std::string message = WordsOfLongText(WithoutValues(text.data()));
+  // The engine takes what begins with an umlaut for a token of one byte.
+  const std::string well_formed = Utf16ToUtf8(Utf8ToUtf16(text.data()));
+  const std::string message = WordsOfLongText(WithoutValues(well_formed));
   // The same as isc_no_cur_rec a moment later, for which the engine has words only.
   if (message.starts_with("cannot update erased record")) codes.push_back(isc_no_cur_rec);
   const bool is_exception = !codes.empty() && codes.front() == firebird_status::kException;

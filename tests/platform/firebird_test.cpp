@@ -13,6 +13,7 @@
 #include <cstdlib>
 #include <thread>
 
+#include "platform/unicode.h"
 #include "platform/waiting_caller.h"
 #include "tests/support/database_name.h"
 #include "tests/support/temp_folder.h"
@@ -184,6 +185,16 @@ TEST_F(FirebirdTest, RefusalsCarryTheirStatusCode) {
     }
   }
   EXPECT_EQ(Execute(insert, transaction, {2, "b"}), 1);  // a refusal leaves the statement usable
+}
+
+TEST_F(FirebirdTest, MessagesConsistOfWholeCharacters) {
+  FirebirdTransaction transaction(*attachment_);
+  try {
+    FirebirdStatement(transaction, "SELECT Ä FROM SAMPLE");
+    ADD_FAILURE();
+  } catch (const FirebirdError& error) {
+    EXPECT_EQ(Utf16ToUtf8(Utf8ToUtf16(error.what())), error.what());
+  }
 }
 
 TEST_F(FirebirdTest, RowsEndWithTheirTransaction) {
