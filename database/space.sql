@@ -157,6 +157,21 @@ BEGIN
   SUSPEND;
 END^
 
+-- For a volume that keeps its folder. It no longer has its old ID, or its second copies would be deleted.
+CREATE OR ALTER PROCEDURE RENAME_VOLUME (OLDVOLUMEID VARCHAR(64), NEWVOLUMEID VARCHAR(64))
+AS
+BEGIN
+  UPDATE SERIESOBJECTS SET VOLUMEID = :NEWVOLUMEID WHERE VOLUMEID = :OLDVOLUMEID;
+  UPDATE SERIESOBJECTS SET BACKUPVOLUMEID = :NEWVOLUMEID WHERE BACKUPVOLUMEID = :OLDVOLUMEID;
+  UPDATE MESSAGEATTACHMENTLIST SET VOLUMEID = :NEWVOLUMEID WHERE VOLUMEID = :OLDVOLUMEID;
+  UPDATE FAXPOSTQUEUE SET VOLUMEID = :NEWVOLUMEID WHERE VOLUMEID = :OLDVOLUMEID;
+  UPDATE RPTEXPORTQUEUE SET VOLUMEID = :NEWVOLUMEID WHERE VOLUMEID = :OLDVOLUMEID;
+  UPDATE CONFIG SET STRVALUE = :NEWVOLUMEID
+   WHERE USERNAME = 'SYSTEM' AND STRVALUE = :OLDVOLUMEID
+     AND ITEM IN ('Object Backup Volume ID', 'Object Migration Volume ID',
+                  'Object Migration Source Volume ID');
+END^
+
 -- Comes before a file is copied to another volume. Should the station be killed meanwhile, or the object
 -- go, nothing else would know of the copy, so its deletion is queued until KEEP_COPY. 'N' when there is
 -- nothing to be copied: the object no longer lies there, or another one's file has its name.

@@ -1,5 +1,7 @@
 // The storage volumes in the database, and the station's file system that is made from them.
 
+#include <algorithm>
+
 #include "contract/volume_provider_service.h"
 #include "data/access/or_null.h"
 #include "data/storage/dicom_file_system.h"
@@ -57,10 +59,28 @@ std::vector<TVolumeRecord> ToRecords(const VolumeArray& volumes) {
   return records;
 }
 
-// As the database names them, also those that can't be used.
+struct RenamedVolume {
+  std::string old_id, new_id;
+};
+
+// A folder that has got another ID still holds its images.
+std::vector<RenamedVolume> FindRenamed(const VolumeArray& old_volumes,
+                                       const VolumeArray& new_volumes) {
+  std::vector<RenamedVolume> renamed;
+  for (const TVolumeInfo& old : old_volumes) {
+    if (std::ranges::count(new_volumes, old.ID, &TVolumeInfo::ID) > 0) continue;
+    const auto same = std::ranges::find(new_volumes, old.BasePath, &TVolumeInfo::BasePath);
+    if (same != new_volumes.end()) renamed.push_back({old.ID, same->ID});
+  }
+  return renamed;
+}
+
 struct {
   Mutex mutex;
+  // As the database names them, also those that can't be used.
   std::vector<TVolumeRecord> records GUARDED_BY(mutex);
+  // Images that were being stored meanwhile name the old ID, also at other stations.
+  std::vector<RenamedVolume> renamed GUARDED_BY(mutex);
 } opened;
 
 class TVolumeProviderService : public TZRSecureRemoteADODataModule, public IVolumeProviderService {
@@ -95,6 +115,7 @@ class TVolumeProviderService : public TZRSecureRemoteADODataModule, public IVolu
   // at other stations, the last one's list holds.
   void Update(const VolumeArray& UpdatedVolumeArray) override {
     const MutexLock lock(opened.mutex);
+    std::vector<RenamedVolume> renamed;
     const VolumeArray volumes = ChangeScope([&] {
       Execute(*this, "UPDATE STATIONTURN SET TASK = TASK WHERE TASK = 'VOLUMES'");
       const VolumeArray old_volumes = ReadVolumes(VolumeListQuery);
@@ -109,10 +130,15 @@ class TVolumeProviderService : public TZRSecureRemoteADODataModule, public IVolu
       const VolumeArray new_volumes = ReadVolumes(VolumeListQuery);
       TZRFileSystem{ToRecords(new_volumes)};  // throws before anything is saved
       TakeDeletionsAlong(old_volumes, new_volumes);
+      renamed = FindRenamed(old_volumes, new_volumes);
+      for (const auto& [old_id, new_id] : renamed) {
+        Call(*this, "RENAME_VOLUME", {{"OLDVOLUMEID", old_id}, {"NEWVOLUMEID", new_id}});
+      }
       return new_volumes;
     });
     GlobalDICOMFileSystem().Update(ToRecords(volumes));
     opened.records = ToRecords(volumes);
+    opened.renamed.insert(opened.renamed.end(), renamed.begin(), renamed.end());
   }
 
   void UpdateInternalIDValues(std::int64_t InternalPatientID,
@@ -210,11 +236,21 @@ void OpenVolumes(const std::vector<TVolumeRecord>& volumes) REQUIRES(opened.mute
   opened.records = volumes;
 }
 
+void FollowRenamed() REQUIRES(opened.mutex) {
+  if (opened.renamed.empty()) return;
+  const LentConnection connection = BorrowConnection(*GetADODBPool());
+  for (const auto& [old_id, new_id] : opened.renamed) {
+    if (std::ranges::count(opened.records, old_id, &TVolumeRecord::ID) > 0) continue;
+    DbStatement(*connection).Execute(Sql("EXECUTE PROCEDURE RENAME_VOLUME(?, ?)", old_id, new_id));
+  }
+}
+
 const StartupStep volumes{{.phase = StartupPhase::kStorage,
                            .name = "TZRDICOMFileSystem",
                            .initialize =
                                [](const StationOptions&) {
                                  const MutexLock lock(opened.mutex);
+                                 opened.renamed.clear();
                                  OpenVolumes(ReadRecords());
                                },
                            .startup = [] { GlobalDICOMFileSystem().StartCleanup(); },
@@ -230,6 +266,7 @@ const StationTask changes{"Volumes", &TConfigSystem::FileDeletionTaskInterval,
                             const MutexLock lock(opened.mutex);
                             const std::vector<TVolumeRecord> volumes = ReadRecords();
                             if (volumes != opened.records) OpenVolumes(volumes);
+                            FollowRenamed();
                             return true;
                           }};
 

@@ -58,6 +58,24 @@ class VolumeMoveTest : public VolumesTest {
   }
 };
 
+TEST_F(VolumeMoveTest, VolumesThatGetOtherIDsKeepTheirImagesAndSecondCopies) {
+  Store(1, 2);
+  SetVolumes({{"OLD", 0}, {"NEW", 0}});
+  std::filesystem::copy(folder_ / "OLD", folder_ / "NEW", std::filesystem::copy_options::recursive);
+  Execute("UPDATE SERIESOBJECTS SET BACKUPVOLUMEID = 'NEW'");
+  CoVolumeProviderService service(admin_);
+  VolumeArray volumes = service.GetVolumes();
+  for (TVolumeInfo& volume : volumes) volume.ID += " DISK";
+  service.Update(volumes);
+  EXPECT_EQ(CountReadable(2), 2);
+  DeleteOldFiles();
+  EXPECT_EQ(CountFiles("OLD"), 2);
+  EXPECT_EQ(CountFiles("NEW"), 2);
+  std::filesystem::remove_all(folder_ / "OLD");
+  std::filesystem::create_directory(folder_ / "OLD");
+  EXPECT_EQ(CountReadable(2), 2);
+}
+
 TEST_F(VolumeMoveTest, AVolumeIsEmptiedWhileObjectsArriveAndTheMoveIsBrokenOff) {
   Store(1, 12);
   Execute("INSERT INTO ROUTINGLIST (RULEID) VALUES ('any')");
