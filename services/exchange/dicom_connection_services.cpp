@@ -33,8 +33,10 @@ class TDicomConnectionService : public TZRSecureRemoteADODataModule, public Inte
   }
 
  private:
+  // By the GUID that the client itself has, since that program knows no other.
   std::vector<DbParam> Activity() const {
-    return {{"CLIENTGUID", SessionGUID()}, {"ACTIVITYTYPE", kAnyActivity}};
+    return {{"CLIENTGUID", this->Neighbours().message->ClientID.Text()},
+            {"ACTIVITYTYPE", kAnyActivity}};
   }
 };
 

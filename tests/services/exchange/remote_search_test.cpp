@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "contract/dicom_connection_services.h"
 #include "contract/remote_search_service.h"
 #include "foundation/config/system_settings.h"
 #include "host/config_viewer.h"
@@ -47,6 +48,23 @@ TEST_F(RemoteSearchTest, WhatIsFoundIsReadByTheNameOfTheSearch) {
   EXPECT_THAT(service.GetFoundStudies(search, 0, true), IsEmpty());
   const TFindSourceInfoList steps = service.GetFoundWorklists(search, 0, true);
   EXPECT_THAT(Each(steps, &TFindSourceInfo::ScheduledModality), ElementsAre("CT"));
+}
+
+TEST_F(RemoteSearchTest, UsersLearnWhetherTheirSearchGoesOnAndMayEndIt) {
+  AddUser("ANN");
+  AddUser("BOB");
+  const ServiceConnection ann = LogIn("ANN");
+  CoDicomFindService search(ann), colleague(LogIn("BOB"));
+  EXPECT_FALSE(search.IsActivityInProgress());
+  // The program that searches knows the session as its client does.
+  Execute("EXECUTE PROCEDURE START_ACTIVITY(:CLIENT, 0)",
+          {{"CLIENT", ann.message->ClientID.Text()}});
+  EXPECT_TRUE(search.IsActivityInProgress());
+  colleague.Terminate();
+  EXPECT_FALSE(colleague.IsActivityInProgress());
+  EXPECT_TRUE(search.IsActivityInProgress());
+  search.Terminate();
+  EXPECT_FALSE(search.IsActivityInProgress());
 }
 
 }  // namespace
