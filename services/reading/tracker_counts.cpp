@@ -1,5 +1,6 @@
 #include "services/reading/tracker_counts.h"
 
+#include <map>
 #include <optional>
 
 #include "data/access/sql.h"
@@ -136,6 +137,8 @@ TPatientSourceUpdateInfo ReadPatientSource(DbClient& db, int patient) {
 TTrackerAdditionalNotificationInfoList CountContents(DbClient& db, const IntArray& studies) {
   TTrackerAdditionalNotificationInfoList list;
   list.MakePresent();
+  // By patient: that of a test device has thousands of exams, and lists show many of them.
+  std::map<int, int> documents;
   RowReader reader(TTrackerAdditionalNotificationInfo::Type);
   for (const int study : studies) {
     TTrackerAdditionalNotificationInfo& contents = list.Add();
@@ -143,8 +146,10 @@ TTrackerAdditionalNotificationInfoList CountContents(DbClient& db, const IntArra
     OpenQuery row(db, {kContentsSql, study});
     if (!row.Fetch()) continue;
     reader.Read(row, contents);
-    contents.NumSRObjects = CountStudyDocuments(db, study) +
-                            CountPatientDocuments(db, row["INTERNALPATIENTID"].AsInteger());
+    const int patient = row["INTERNALPATIENTID"].AsInteger();
+    const auto [counted, is_new] = documents.try_emplace(patient);
+    if (is_new) counted->second = CountPatientDocuments(db, patient);
+    contents.NumSRObjects = CountStudyDocuments(db, study) + counted->second;
   }
   return list;
 }
