@@ -132,6 +132,15 @@ void TZRcxPageControl::PassOver(const std::function<void()>& select) {
     if (page) tabBar()->setTabEnabled(indexOf(page), true);
 }
 
+// Qt goes by the letter of hidden pages, too.
+void TZRcxPageControl::SelectByLetter(const QKeySequence& key) {
+  for (int i = 0; i < count(); ++i) {
+    if (!isTabVisible(i) || !isTabEnabled(i) || QKeySequence::mnemonic(tabText(i)) != key) continue;
+    setCurrentIndex(i);
+    return;
+  }
+}
+
 void TZRcxPageControl::keyPressEvent(QKeyEvent* event) {
   PassOver([&] { QTabWidget::keyPressEvent(event); });
 }
@@ -140,6 +149,10 @@ bool TZRcxPageControl::eventFilter(QObject* watched, QEvent* event) {
   if (watched == tabBar() &&
       (event->type() == QEvent::KeyPress || event->type() == QEvent::Wheel)) {
     PassOver([&] { watched->event(event); });
+    return true;
+  }
+  if (watched == tabBar() && event->type() == QEvent::Shortcut) {
+    SelectByLetter(static_cast<const QShortcutEvent*>(event)->key());
     return true;
   }
   const auto* mouse = dynamic_cast<const QMouseEvent*>(event);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QIcon>
+#include <QKeySequence>
 #include <QPointer>
 #include <QTabWidget>
 #include <functional>
@@ -75,6 +76,7 @@ class TZRcxPageControl : public QTabWidget {
 
  private:
   void PassOver(const std::function<void()>& select);
+  void SelectByLetter(const QKeySequence& key);
   void SelectNeighborOf(int index);
   void HideClosedPage();
 

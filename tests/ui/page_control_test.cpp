@@ -104,6 +104,11 @@ TEST_F(PageControl, PassesOverClosedPagesByKeysAndByTheWheel) {
                    Qt::NoScrollPhase, false);
   QCoreApplication::sendEvent(&tabs, &down);
   EXPECT_EQ(pages.currentIndex(), 2);
+  for (const int i : {0, 1, 2}) pages.setTabText(i, i == 0 ? "A" : "&Report");
+  pages.setCurrentIndex(0);
+  QShortcutEvent letter(QKeySequence::mnemonic("&Report"), 0);
+  QCoreApplication::sendEvent(&tabs, &letter);
+  EXPECT_EQ(pages.currentIndex(), 2);
   pages.setTabVisible(1, true);
   EXPECT_TRUE(pages.isTabEnabled(1));
 }
