@@ -127,6 +127,7 @@ TEST_F(PatientStudyTrackerServiceTest, AStudyThatSomebodyLooksAtIsNotedWithHim) 
 TEST_F(PatientStudyTrackerServiceTest, OnlyViewersThatFallSilentAreForgotten) {
   Viewer anna("anna"), ben("ben");
   anna.Open();
+  anna.Open();
   ben.Open();
   WorkOffQueue();
   Execute("UPDATE STUDYTRACKERLIST SET TIMEUPDATED = DATEADD(-6 MINUTE TO TIMEUPDATED)");
