@@ -13,6 +13,7 @@ namespace {
 
 // Where a front end gets a file by itself, which it can from the cloud.
 void AddFileURLs(DbClient&, const RecordsRequest&, RowSet& objects) {
+  if (!HasColumn(*objects.columns, "FILEURL")) return;  // an administrator's own query
   for (DataRow& row : objects.rows) {
     const std::string url = GlobalDICOMFileSystem().GetReadFileURL(
         row.AsString("VOLUMEID"), row.AsString("LOCALFILEID"), false);
@@ -27,11 +28,13 @@ const std::vector<ProviderDefinition> kDisc{
             " :BURNPRESENTATIONSTATES, :BURNCADSR, :BURNALLDIAGSR, :BURNDOCS, :BURNHC,"
             " :BURNINPRESENTATIONSTATES) CD",
      .caller = "USERNAME",
+     .admin_sql = true,
      .before_get_records = std::bind_front(ShowStudyNamedBy, "INPUTSTUDYUID"),
      .on_get_data = AddFileURLs},
     {.name = "GetAccessionNumberProvider",
      .sql = "SELECT ACCESSIONNUMBER FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = :STUDYINSTANCEUID",
      .caller = "USERNAME",
+     .admin_sql = true,
      .inserts = false,
      .before_get_records = ShowStudy},
 };
