@@ -20,14 +20,14 @@ class TDicomConnectionService : public TZRSecureRemoteADODataModule, public Inte
     try {
       Call(*this, "END_ACTIVITY", Activity());
     } catch (const std::exception& failure) {
-      LogMsgFmt("TDicomConnectionService.EndActivity - Exception %s", failure.what());
+      LogMsgFmt("%s.EndActivity - Exception %s", this->Name(), failure.what());
     }
   }
   bool IsActivityInProgress() override {
     try {
       return Call(*this, "VERIFY_ACTIVITY", Activity())["RESULT"].AsInteger() == 1;
     } catch (const std::exception& failure) {
-      LogMsgFmt("TDicomConnectionService.VerifyActivity - Exception %s", failure.what());
+      LogMsgFmt("%s.VerifyActivity - Exception %s", this->Name(), failure.what());
       return false;
     }
   }
