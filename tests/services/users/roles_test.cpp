@@ -86,6 +86,25 @@ TEST_F(RolesTest, AdministratorsDeleteWhatIsNeitherUsedNorTheirOwn) {
   EXPECT_EQ(std::ranges::find(groups, group, &TGroupSummaryInfo::GroupID), groups.end());
 }
 
+TEST_F(RolesTest, NewOnesGetFreeNumbersAfterOthersCameWithTheirOwn) {
+  TRole role;
+  TGroup group;
+  group.DefaultRoleID = 1;
+  const auto save = [&](const std::string& name, int role_id, int group_id) {
+    role.RoleName = group.GroupName = name;
+    role.RoleID = role_id;
+    group.GroupID = group_id;
+    return std::pair(admin.SaveAndReturnUpdatedRole(role, admin_id, 0)->RoleID,
+                     admin.SaveAndReturnUpdatedGroup(group, admin_id)->GroupID);
+  };
+  const auto [last_role, last_group] = save("last", 0, 0);
+  constexpr int kImported = 12;
+  for (int i = 1; i <= kImported; ++i) {
+    save("imported " + std::to_string(i), last_role + i, last_group + i);
+  }
+  EXPECT_EQ(save("new", 0, 0), std::pair(last_role + kImported + 1, last_group + kImported + 1));
+}
+
 TEST_F(RolesTest, ARoleKeepsItsSettingsUnderAnotherName) {
   IZRString& setting = ViewerConfiguration().System().PerformTechDefaultRole;
   TRole role = *admin.GetRoleWithRoleName(setting.GetValue());
