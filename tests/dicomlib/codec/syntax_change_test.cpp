@@ -241,6 +241,7 @@ TEST(SyntaxChange, TablesForSignedSamplesKeepAnImageOutOfJpegExtended) {
   for (const Uint16 first : {100, 0xFF9C}) {  // and -100
     DataObject object;
     fill(object, {"MONOCHROME2", 16, 10});
+    PutUint16Element(DCM_BitsStored, &object.dataset(), 12);
     PutUint16Element(DCM_HighBit, &object.dataset(), 11);
     PutUint16Element(DCM_PixelRepresentation, &object.dataset(), 1);
     DcmItem* const table = AppendSequenceItem(&object.dataset(), DCM_ModalityLUTSequence);
@@ -273,6 +274,15 @@ TEST(SyntaxChange, ADrawingInSpareBitsKeepsAnImageOutOfJpegExtended) {
   object.dataset().find(DCM_PixelData)->getUint16Array(words);
   words[4000] |= 0x800;
   EXPECT_FALSE(CanCompressImage(object, QUENNIC_SYNTAX_JPEG_EXTENDED));
+}
+
+TEST(SyntaxChange, SamplesAboveUnusedBitsKeepTheirValues) {
+  DataObject object;
+  fill(object, {"MONOCHROME2", 16, 12});
+  PutUint16Element(DCM_BitsStored, &object.dataset(), 10);
+  EXPECT_TRUE(CompressDDO(object, QUENNIC_SYNTAX_JPEG_EXTENDED, 90, false, false));
+  EXPECT_EQ(object.dataset().syntax(), QUENNIC_SYNTAX_JPEG_2000);
+  EXPECT_EQ(FrameFormat::read(object.dataset(), object.dataset().syntax(), "").bits_stored, 10);
 }
 
 // As segmentations come. Frames of 15 pixels take two bytes each, and less where they are native.
