@@ -81,10 +81,16 @@ std::optional<Original> FindStored(DbClient& db, const std::string& uid) {
   const auto text = [&](const char* column) {
     return row[column].IsNull() ? std::nullopt : std::optional(row[column].AsString());
   };
+  // The other station takes an object's values over where they are newer than its own by a second
+  // at least. A correction that goes there with the object counts from when it was made. Without
+  // one, what is known here may have come with the object itself, and is no newer than that: an
+  // object that got newer on its way would go round for ever between stations that send it on.
+  const TDateTime revised = row["LASTREVISEDDATE"].AsDateTime();
+  const TDateTime corrected = row["TIMECORRECTED"].AsDateTime();
   return Original{row["SERIESINSTANCEUID"].AsString(),
                   row["VOLUMEID"].AsString(),
                   row["LOCALFILEID"].AsString(),
-                  std::max(row["LASTREVISEDDATE"].AsDateTime(), row["TIMECORRECTED"].AsDateTime()),
+                  corrected > revised ? corrected + 999 * kMillisecond : revised,
                   row["STATUSORDER"].AsInteger(),
                   row["MADENUMBER"].AsString(),
                   text("EXPECTEDSTATUS"),
@@ -210,13 +216,10 @@ std::optional<Binary> MakeOutgoingObject(DbClient& db, const std::string& uid,
   // Its own objects came with the time of their last change there.
   const bool asks_sender = asks && SameText(object->StudyAttribute.SourceAETitle(), options.asked);
   if (options.merge_database) {
-    // The other station takes an object's values over where they are newer than its own by a second
-    // at least. A correction that goes there with it counts from when it was made. Without
-    // one, what is known here may have come with the object itself, and is no newer than that.
     if (!is_series) {
       RemoveEmptiedValues(db, stored->series, *object);
       UpdateObject(*db.Connection(), *object);
-      WriteTimeOfChange(stored->changed + 999 * kMillisecond, instance);
+      WriteTimeOfChange(stored->changed, instance);
     } else if (options.corrected > 0) {
       WriteTimeOfChange(options.corrected, instance);
     }

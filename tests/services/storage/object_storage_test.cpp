@@ -589,6 +589,20 @@ TEST_F(ObjectStorageTest, ReportsReachTheStudiesOfTheirGroupAndGoTogether) {
   EXPECT_EQ(reports(), 0);
 }
 
+// Else it would go round for ever between stations that send on what they get.
+TEST_F(ObjectStorageTest, AnImageGetsNoNewerOnItsWayThroughOtherStations) {
+  AddReplica("OTHER");
+  Store(*ct_.Make());
+  const auto revised = [] { return Stored("SELECT LASTREVISEDDATE FROM SERIESOBJECTS"); };
+  const std::string made = revised();
+  for (int station = 0; station < 2; ++station) {
+    const Binary image = TellOf(ct_.SOPInstanceUID());
+    ForgetAll();
+    Hear(image);
+  }
+  EXPECT_EQ(revised(), made);
+}
+
 TEST_F(ObjectStorageTest, NoCopyOvertakesTheCorrectionOfItsStudy) {
   AddReplica("OTHER");
   Store(*ct_.Make());
