@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <set>
 #include <utility>
 
 #include "foundation/geometry.h"
@@ -33,13 +32,6 @@ std::int32_t Largest(const std::vector<TRect>& rects, std::int32_t (TRect::*leng
   std::int32_t largest = 0;
   for (const TRect& rect : rects) largest = std::max(largest, (rect.*length)());
   return largest;
-}
-
-std::vector<std::int32_t> Edges(const std::vector<TRect>& rects, std::int32_t TRect::*first,
-                                std::int32_t TRect::*last) {
-  std::set<std::int32_t> edges;
-  for (const TRect& rect : rects) edges.insert({rect.*first, rect.*last});
-  return {edges.begin(), edges.end()};
 }
 
 // From a corner to the nearest vertical and horizontal edge lines of the monitor.
@@ -78,11 +70,17 @@ MonitorLayout::MonitorLayout(std::vector<TMonitor> monitors) : monitors_(std::mo
 }
 
 void MonitorLayout::SetMonitorSplits(std::span<const int> splits) {
+  x_edges_.clear();
   part_bounds_.clear();
   part_work_areas_.clear();
   for (std::size_t i = 0; i < monitors_.size(); ++i) {
     const int count = i < splits.size() ? std::max(splits[i], 0) + 1 : 1;
-    AppendParts(monitors_[i].Bounds, count, part_bounds_);
+    const TRect& whole = monitors_[i].Bounds;
+    for (std::int64_t part = 0; part <= count; ++part) {
+      x_edges_.insert(
+          static_cast<std::int32_t>((whole.Left * (count - part) + whole.Right * part) / count));
+    }
+    AppendParts(whole, count, part_bounds_);
     AppendParts(monitors_[i].WorkArea, count, part_work_areas_);
   }
 }
@@ -114,11 +112,14 @@ std::int32_t MonitorLayout::GetLargestMonitorHeight() const {
 }
 
 std::vector<std::int32_t> MonitorLayout::XEdges() const {
-  return Edges(part_bounds_, &TRect::Left, &TRect::Right);
+  return {x_edges_.begin(), x_edges_.end()};
 }
 
 std::vector<std::int32_t> MonitorLayout::YEdges() const {
-  return Edges(part_bounds_, &TRect::Top, &TRect::Bottom);
+  std::set<std::int32_t> edges;
+  for (const TMonitor& monitor : monitors_)
+    edges.insert({monitor.Bounds.Top, monitor.Bounds.Bottom});
+  return {edges.begin(), edges.end()};
 }
 
 TZRFormLocationCalculator::TZRFormLocationCalculator(std::vector<TRect> monitors)

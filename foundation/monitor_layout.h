@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <set>
 #include <span>
 #include <string>
 #include <vector>
@@ -42,12 +43,14 @@ class VEXDRA_EXPORTED MonitorLayout {
   // Monitors in their order, parts from left to right.
   const std::vector<TRect>& PartBounds() const { return part_bounds_; }
   const std::vector<TRect>& PartWorkAreas() const { return part_work_areas_; }
-  // Where parts begin and end, in ascending order, each place once.
+  // Where parts begin and end, in ascending order, each place once. A place between two pixels
+  // counts as the one nearer to 0, while parts begin and end at the nearest one.
   std::vector<std::int32_t> XEdges() const;
   std::vector<std::int32_t> YEdges() const;
 
  private:
   std::vector<TMonitor> monitors_;
+  std::set<std::int32_t> x_edges_;
   std::vector<TRect> part_bounds_;
   std::vector<TRect> part_work_areas_;
 };

@@ -18,6 +18,9 @@ TEST(MonitorLayout, DividesMonitorsIntoParts) {
   layout.SetMonitorSplits(std::vector{1});
   EXPECT_THAT(layout.XEdges(), ElementsAre(0, 960, 1920, 3841));
   EXPECT_THAT(layout.YEdges(), ElementsAre(0, 1080, 1200));
+  layout.SetMonitorSplits(std::vector{0, 5});
+  EXPECT_THAT(layout.XEdges(), ElementsAre(0, 1920, 2240, 2560, 2880, 3200, 3520, 3841))
+      << "3520.8 as well, where parts meet at 3521";
   layout.SetMonitorSplits(std::vector{0, 1, 5});
   EXPECT_THAT(layout.PartBounds(),
               ElementsAre(TRect{0, 0, 1920, 1080}, TRect{1920, 0, 2880, 1200},
