@@ -315,14 +315,15 @@ void TZRForm::FollowDensity() {
 }
 
 DrawingLock TZRForm::LockFormDrawing(bool LockParentForm) {
-  auto* outer = LockParentForm ? dynamic_cast<TZRForm*>(window()) : nullptr;
+  QWidget* const locked = LockParentForm ? window() : this;
+  auto* outer = dynamic_cast<TZRForm*>(locked);
   if (outer && outer != this) return outer->LockFormDrawing(false);
 
   DrawingLock lock = drawing_lock_.lock();
   if (!lock) {
-    setUpdatesEnabled(false);
-    lock = DrawingLock(this, [form = QPointer<QWidget>(this)](const void*) {
-      if (form) form->setUpdatesEnabled(true);
+    locked->setUpdatesEnabled(false);
+    lock = DrawingLock(this, [locked = QPointer(locked)](const void*) {
+      if (locked) locked->setUpdatesEnabled(true);
     });
     drawing_lock_ = lock;
   }

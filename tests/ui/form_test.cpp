@@ -374,6 +374,15 @@ TEST_F(Forms, PaintAgainWhenTheLastLockIsGone) {
   EXPECT_FALSE(form.updatesEnabled());
   newer.reset();
   EXPECT_TRUE(form.updatesEnabled());
+
+  QWidget other;
+  other.show();
+  auto* lodger = new PatientForm;
+  lodger->setParent(&other, Qt::Widget);
+  DrawingLock whole = lodger->LockFormDrawing(true);
+  EXPECT_FALSE(other.updatesEnabled()) << "any window around it";
+  whole.reset();
+  EXPECT_TRUE(other.updatesEnabled());
 }
 
 TEST_F(Forms, PaintWhatWasZoomedDuringALock) {
