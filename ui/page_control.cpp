@@ -11,6 +11,15 @@
 
 namespace station {
 
+namespace {
+
+// Is clicked wherever the mouse is let go.
+class BorderButton : public QToolButton {
+  bool hitButton(const QPoint&) const override { return true; }
+};
+
+}  // namespace
+
 TZRcxTabSheet::TZRcxTabSheet(QWidget* parent) : QWidget(parent) {
   auto* layout = new QHBoxLayout(this);
   layout->setContentsMargins(0, 0, 0, 0);
@@ -42,7 +51,7 @@ void TZRcxTabSheet::SetBorderButtons(int BorderRight, const std::vector<QIcon>& 
   column->setSpacing(kGap);
   column->addStretch();
   for (int i = 0; i < static_cast<int>(icons.size()); ++i) {
-    auto* button = new QToolButton;
+    auto* button = new BorderButton;
     button->setIcon(icons[i]);
     button->setFixedSize(BorderRight - kGap, BorderRight - kGap);
     connect(button, &QToolButton::clicked, this, [this, i] {

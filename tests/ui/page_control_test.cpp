@@ -167,7 +167,15 @@ TEST_F(PageControl, StacksButtonsFromTheBottomOfTheBorder) {
   std::vector<QRect> places;
   for (QToolButton* button : sheet.findChildren<QToolButton*>()) {
     places.push_back({button->mapTo(&sheet, QPoint()), button->size()});
-    if (places.size() == 2) button->click();
+    if (places.size() != 2) continue;
+    const QPoint away(-100, -100);
+    for (const auto& [type, place] :
+         {std::pair(QEvent::MouseButtonPress, QPoint(5, 5)), std::pair(QEvent::MouseMove, away),
+          std::pair(QEvent::MouseButtonRelease, away)}) {
+      QMouseEvent event(type, place, button->mapToGlobal(place), Qt::LeftButton, Qt::LeftButton,
+                        Qt::NoModifier);
+      QCoreApplication::sendEvent(button, &event);
+    }
   }
   const int left = sheet.width() - 18, bottom = sheet.height();
   EXPECT_THAT(places,
