@@ -519,12 +519,14 @@ TEST_F(PatientMergeTest, StudiesThatBecomeOneBelongToTheAdmissionThatPeopleKnow)
   const struct {
     const char *old_visit, *new_visit, *kept;
     int weight, visits;
+    bool is_old_chosen = false;  // by a user
   } cases[] = {{"", "A1", "A1", 70, 1},
                {"A2", "", "A2", 70, 1},
                {"A3", "A4", "A4", 0, 2},
-               {"", "", "804", 70, 1}};
+               {"", "", "804", 70, 1},
+               {"", "A5", "800", 70, 2, true}};
   int study = 0;
-  for (const auto& [old_visit, new_visit, kept, weight, visits] : cases) {
+  for (const auto& [old_visit, new_visit, kept, weight, visits, is_old_chosen] : cases) {
     Execute("DELETE FROM PATIENTSTUDY");
     Execute("DELETE FROM PATIENTVISIT");
     for (const char* const number : {old_visit, new_visit}) {
@@ -533,7 +535,8 @@ TEST_F(PatientMergeTest, StudiesThatBecomeOneBelongToTheAdmissionThatPeopleKnow)
                               {"INTERNALPATIENTID", 700},
                               {"VISITNUMBER", number},
                               {"WEIGHT", study % 2 == 0 ? 70 : 0}});
-      AddStudy(++study, "P1", {{"INTERNALVISITID", visit}});
+      const char* const is_chosen = is_old_chosen && study % 2 == 0 ? "Y" : "N";
+      AddStudy(++study, "P1", {{"INTERNALVISITID", visit}, {"ISVISITCHOSEN", is_chosen}});
     }
     TMergeStudyOperationInfo merge;
     merge.OldStudyInstanceUID = Uid(study - 1);
