@@ -1,11 +1,13 @@
 // The storage volumes in the database, and the station's file system that is made from them.
 
 #include <algorithm>
+#include <chrono>
 
 #include "contract/volume_provider_service.h"
 #include "data/access/or_null.h"
 #include "data/storage/dicom_file_system.h"
 #include "database/connection/pools.h"
+#include "foundation/config/config_main.h"
 #include "foundation/crypt.h"
 #include "foundation/log.h"
 #include "foundation/text.h"
@@ -61,16 +63,26 @@ std::vector<TVolumeRecord> ToRecords(const VolumeArray& volumes) {
 
 struct RenamedVolume {
   std::string old_id, new_id;
+  std::chrono::steady_clock::time_point since = std::chrono::steady_clock::now();
 };
 
-// A folder that has got another ID still holds its images.
-std::vector<RenamedVolume> FindRenamed(const VolumeArray& old_volumes,
-                                       const VolumeArray& new_volumes) {
+// A folder that has got another ID still holds its images. An ID may have gone on to another
+// folder, whose images get it after those of the first one have lost it.
+std::vector<RenamedVolume> FindRenamed(const std::vector<TVolumeRecord>& old_volumes,
+                                       const std::vector<TVolumeRecord>& new_volumes) {
   std::vector<RenamedVolume> renamed;
-  for (const TVolumeInfo& old : old_volumes) {
-    if (std::ranges::count(new_volumes, old.ID, &TVolumeInfo::ID) > 0) continue;
-    const auto same = std::ranges::find(new_volumes, old.BasePath, &TVolumeInfo::BasePath);
-    if (same != new_volumes.end()) renamed.push_back({old.ID, same->ID});
+  const auto is_renamed = [&](const std::string& id) {
+    return std::ranges::count(renamed, id, &RenamedVolume::old_id) > 0;
+  };
+  for (const TVolumeRecord& gone : old_volumes) {
+    if (std::ranges::count(new_volumes, gone.ID, &TVolumeRecord::ID) > 0) continue;
+    auto old = std::ranges::find(old_volumes, gone.ID, &TVolumeRecord::ID);
+    while (old != old_volumes.end() && !is_renamed(old->ID)) {
+      const auto same = std::ranges::find(new_volumes, old->BasePath, &TVolumeRecord::BasePath);
+      if (same == new_volumes.end() || same->ID == old->ID) break;
+      renamed.insert(renamed.begin(), {old->ID, same->ID});
+      old = std::ranges::find(old_volumes, same->ID, &TVolumeRecord::ID);
+    }
   }
   return renamed;
 }
@@ -79,9 +91,15 @@ struct {
   Mutex mutex;
   // As the database names them, also those that can't be used.
   std::vector<TVolumeRecord> records GUARDED_BY(mutex);
-  // Images that were being stored meanwhile name the old ID, also at other stations.
+  // Images that were being stored meanwhile name the old ID.
   std::vector<RenamedVolume> renamed GUARDED_BY(mutex);
 } opened;
+
+void Remember(const std::vector<RenamedVolume>& renamed) REQUIRES(opened.mutex) {
+  if (renamed.empty()) return;
+  opened.renamed.insert(opened.renamed.end(), renamed.begin(), renamed.end());
+  Configuration().Refresh();  // some settings name volumes
+}
 
 class TVolumeProviderService : public TZRSecureRemoteADODataModule, public IVolumeProviderService {
  public:
@@ -116,10 +134,16 @@ class TVolumeProviderService : public TZRSecureRemoteADODataModule, public IVolu
   void Update(const VolumeArray& UpdatedVolumeArray) override {
     const MutexLock lock(opened.mutex);
     std::vector<RenamedVolume> renamed;
-    const VolumeArray volumes = ChangeScope([&] {
+    const std::vector<TVolumeRecord> volumes = ChangeScope([&] {
       Execute(*this, "UPDATE STATIONTURN SET TASK = TASK WHERE TASK = 'VOLUMES'");
       const VolumeArray old_volumes = ReadVolumes(VolumeListQuery);
       for (const TVolumeInfo& old : old_volumes) DeleteVolume.Execute({{"VOLUMEID", old.ID}});
+      // While there are no volumes, or second copies under a former ID would be deleted.
+      renamed = FindRenamed(ToRecords(old_volumes), ToRecords(UpdatedVolumeArray));
+      for (const RenamedVolume& volume : renamed) {
+        Call(*this, "RENAME_VOLUME",
+             {{"OLDVOLUMEID", volume.old_id}, {"NEWVOLUMEID", volume.new_id}});
+      }
       for (TVolumeInfo volume : UpdatedVolumeArray) {
         for (const TVolumeInfo& old : old_volumes) {
           const bool same = old.ID == volume.ID && old.AccountName == Trim(volume.AccountName);
@@ -129,16 +153,12 @@ class TVolumeProviderService : public TZRSecureRemoteADODataModule, public IVolu
       }
       const VolumeArray new_volumes = ReadVolumes(VolumeListQuery);
       TZRFileSystem{ToRecords(new_volumes)};  // throws before anything is saved
-      TakeDeletionsAlong(old_volumes, new_volumes);
-      renamed = FindRenamed(old_volumes, new_volumes);
-      for (const auto& [old_id, new_id] : renamed) {
-        Call(*this, "RENAME_VOLUME", {{"OLDVOLUMEID", old_id}, {"NEWVOLUMEID", new_id}});
-      }
-      return new_volumes;
+      TakeDeletionsAlong(old_volumes, new_volumes, renamed);
+      return ToRecords(new_volumes);
     });
-    GlobalDICOMFileSystem().Update(ToRecords(volumes));
-    opened.records = ToRecords(volumes);
-    opened.renamed.insert(opened.renamed.end(), renamed.begin(), renamed.end());
+    GlobalDICOMFileSystem().Update(volumes);
+    opened.records = volumes;
+    Remember(renamed);
   }
 
   void UpdateInternalIDValues(std::int64_t InternalPatientID,
@@ -167,9 +187,11 @@ class TVolumeProviderService : public TZRSecureRemoteADODataModule, public IVolu
 
   // Files that wait to be deleted are known by the paths of their volumes. Two volumes may have
   // exchanged theirs.
-  void TakeDeletionsAlong(const VolumeArray& old_volumes, const VolumeArray& new_volumes) {
+  void TakeDeletionsAlong(const VolumeArray& old_volumes, const VolumeArray& new_volumes,
+                          const std::vector<RenamedVolume>& renamed) {
     std::vector<std::pair<std::string, std::string>> steps, last_steps;
     for (const TVolumeInfo& old : old_volumes) {
+      if (std::ranges::count(renamed, old.ID, &RenamedVolume::old_id) > 0) continue;
       for (const TVolumeInfo& volume : new_volumes) {
         if (old.ID != volume.ID || old.BasePath == volume.BasePath) continue;
         const std::string between = "volume " + volume.ID;
@@ -237,11 +259,16 @@ void OpenVolumes(const std::vector<TVolumeRecord>& volumes) REQUIRES(opened.mute
 }
 
 void FollowRenamed() REQUIRES(opened.mutex) {
+  std::erase_if(opened.renamed, [&](const RenamedVolume& volume) REQUIRES(opened.mutex) {
+    const bool is_used_again =
+        std::ranges::count(opened.records, volume.old_id, &TVolumeRecord::ID) > 0;
+    return is_used_again || std::chrono::steady_clock::now() - volume.since > std::chrono::hours(1);
+  });
   if (opened.renamed.empty()) return;
   const LentConnection connection = BorrowConnection(*GetADODBPool());
-  for (const auto& [old_id, new_id] : opened.renamed) {
-    if (std::ranges::count(opened.records, old_id, &TVolumeRecord::ID) > 0) continue;
-    DbStatement(*connection).Execute(Sql("EXECUTE PROCEDURE RENAME_VOLUME(?, ?)", old_id, new_id));
+  for (const RenamedVolume& volume : opened.renamed) {
+    DbStatement(*connection)
+        .Execute(Sql("EXECUTE PROCEDURE RENAME_VOLUME(?, ?)", volume.old_id, volume.new_id));
   }
 }
 
@@ -265,7 +292,10 @@ const StationTask changes{"Volumes", &TConfigSystem::FileDeletionTaskInterval,
                           [](const ServiceConnection&) {
                             const MutexLock lock(opened.mutex);
                             const std::vector<TVolumeRecord> volumes = ReadRecords();
-                            if (volumes != opened.records) OpenVolumes(volumes);
+                            if (volumes != opened.records) {
+                              Remember(FindRenamed(opened.records, volumes));
+                              OpenVolumes(volumes);
+                            }
                             FollowRenamed();
                             return true;
                           }};

@@ -63,14 +63,24 @@ TEST_F(VolumeMoveTest, VolumesThatGetOtherIDsKeepTheirImagesAndSecondCopies) {
   SetVolumes({{"OLD", 0}, {"NEW", 0}});
   std::filesystem::copy(folder_ / "OLD", folder_ / "NEW", std::filesystem::copy_options::recursive);
   Execute("UPDATE SERIESOBJECTS SET BACKUPVOLUMEID = 'NEW'");
+  SetText("Object Backup Volume ID", "NEW");
   CoVolumeProviderService service(admin_);
-  VolumeArray volumes = service.GetVolumes();
-  for (TVolumeInfo& volume : volumes) volume.ID += " DISK";
-  service.Update(volumes);
-  EXPECT_EQ(CountReadable(2), 2);
-  DeleteOldFiles();
-  EXPECT_EQ(CountFiles("OLD"), 2);
-  EXPECT_EQ(CountFiles("NEW"), 2);
+  const struct {
+    std::string id, copies;
+  } names[] = {{"DISK ", "COPIES"}, {"DISK", "COPIES"}, {"COPIES", "ARCHIVE"}, {"A", "B"}};
+  for (const auto& [id, copies] : names) {
+    VolumeArray volumes = service.GetVolumes();
+    for (TVolumeInfo& volume : volumes) {
+      volume.ID = volume.BasePath == folder_ / "OLD" ? id : copies;
+    }
+    service.Update(volumes);
+    EXPECT_EQ(CountReadable(2), 2) << id;
+    DeleteOldFiles();
+    EXPECT_EQ(CountFiles("OLD"), 2) << id;
+    EXPECT_EQ(CountFiles("NEW"), 2) << id;
+  }
+  Store(3, 3);
+  EXPECT_EQ(CountFiles("NEW"), 2) << "a volume for second copies remains one";
   std::filesystem::remove_all(folder_ / "OLD");
   std::filesystem::create_directory(folder_ / "OLD");
   EXPECT_EQ(CountReadable(2), 2);
