@@ -266,9 +266,13 @@ std::optional<TZRRealWorldValueMapping> TZRImageAttribute::RealWorldValueMapping
         LinearRescale{item.GetTagFloat(kSlope), item.GetTagFloat(kIntercept)};
   }
   const bool is_signed = PixelRepresentation() == 1;
-  const auto first = StoredValue(item, {0x0040, 0x9216}, is_signed);
+  auto first = StoredValue(item, {0x0040, 0x9216}, is_signed);
   const auto last = StoredValue(item, {0x0040, 0x9211}, is_signed);
-  if (first && last) mapping.FirstAndLastValueMapped = std::pair(*first, *last);
+  if (first && last) {
+    // Compression with loss takes the sign from an image, and leaves a range that began below zero.
+    if (!is_signed && *first > *last) *first -= 1 << 16;
+    mapping.FirstAndLastValueMapped = std::pair(*first, *last);
+  }
   mapping.MeasurementUnitCode = ReadCode(item, {0x0040, 0x08EA}).Code;
   return mapping;
 }

@@ -494,6 +494,18 @@ TEST(Image, TellsMeasuredValuesWhereBothPartsAreThere) {
   EXPECT_FALSE(attribute.RealWorldValueMapping(0)->FirstAndLastValueMapped);
 }
 
+TEST(Image, TellsMeasuredValuesAfterItHasLostItsSign) {
+  auto image = MakeImage(kCT);
+  auto& attribute = image->ImageAttribute;
+  const TDicomInfo item(image->File(), attribute.FirstItem({0x0040, 0x9096}));
+  DCMSetDICOMTagSint16(item.Dataset(), 0x0040, 0x9216, -1024);
+  DCMSetDICOMTagSint16(item.Dataset(), 0x0040, 0x9211, 3071);
+  for (const std::uint16_t is_signed : {1, 0}) {
+    attribute.SetTagUint16({0x0028, 0x0103}, is_signed);
+    EXPECT_EQ(attribute.RealWorldValueMapping(0)->FirstAndLastValueMapped, std::pair(-1024, 3071));
+  }
+}
+
 std::shared_ptr<TZRDicomImage> MakeSlice(const char* position, const char* orientation) {
   auto image = MakeImage(kCT);
   auto& attribute = image->ImageAttribute;
