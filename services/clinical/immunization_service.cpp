@@ -146,7 +146,16 @@ class TRISImmunizationService : public TZRSecureRemoteADODataModule,
  private:
   static bool IsAmong(const TImmunizationInfoList& stored, const TImmunizationInfo& immunization) {
     return std::ranges::any_of(stored, [&](const TImmunizationInfo& known) {
-      return IsSameRecord(immunization, known, TImmunizationInfo::Type, "SubmitTimeStamp");
+      TImmunizationInfo form = immunization;
+      // The lists of vaccines and their makers may have been corrected since the form was read.
+      const auto take_present = [&](auto info, auto key) {
+        if ((*(form.*info)).*key == (*(known.*info)).*key) form.*info = known.*info;
+      };
+      take_present(&TImmunizationInfo::VaccineInfo, &TVaccineInfo::InternalVaccineID);
+      take_present(&TImmunizationInfo::ObservationVaccineInfo, &TVaccineInfo::InternalVaccineID);
+      take_present(&TImmunizationInfo::VaccineManufacturerInfo,
+                   &TVaccineManufacturerInfo::ManufacturerID);
+      return IsSameRecord(form, known, TImmunizationInfo::Type, "SubmitTimeStamp");
     });
   }
 

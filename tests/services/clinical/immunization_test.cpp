@@ -30,6 +30,7 @@ TEST_F(ImmunizationTest, WhatWasSubmittedStaysSo) {
   EXPECT_EQ(list[0].RefusalReasonInfo->Code, "00");
   EXPECT_EQ(list[0].OrderedByID, 0);
   EXPECT_EQ(list[0].PublicityDate, 0);
+  Execute("UPDATE VACCINES SET NOTE = 'given once' WHERE SHORTDESC = 'Tdap'");
   ASSERT_EQ(service.PostPatientImmunizations(7, list, "", "").ErrorMessage, "");
   EXPECT_GT(service.GetPatientImmunizationList(7)[0].SubmitTimeStamp, 0);
   list[0].LotNumber = "corrected since";
