@@ -1,5 +1,9 @@
 #include "data/access/row_target.h"
 
+#include <algorithm>
+
+#include "data/access/free_key.h"
+
 namespace station {
 namespace {
 
@@ -80,7 +84,12 @@ void RowTarget::Write(DbStatement& statement, DataRow& row) const {
 
   const bool answers = state == RowState::Inserted || (state == RowState::Modified && !several);
   if (answers) sql.text += " RETURNING " + Names(row);
-  const std::int64_t count = statement.Execute(sql);
+  const auto execute = [&] { return statement.Execute(sql); };
+  const bool draws_key =
+      state == RowState::Inserted &&
+      std::ranges::all_of(lasting_key.empty() ? key : lasting_key,
+                          [&](std::size_t column) { return row[column].IsNull(); });
+  const std::int64_t count = draws_key ? InsertWithFreeKey(execute) : execute();
   if (count == 0 && (state != RowState::Deleted || IsStillThere(statement, row))) {
     throw ERowNotFound();
   }

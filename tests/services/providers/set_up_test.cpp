@@ -558,6 +558,20 @@ TEST_F(ServiceTest, SettingsFollowTheNamesOfGroups) {
   }
 }
 
+TEST_F(ServiceTest, ListsTakeNewRowsAlsoAfterOthersCameWithTheirOwnNumbers) {
+  const int last = Number("SELECT RESULT FROM GEN_GROUPID");
+  for (int i = 1; i <= 3; ++i) {
+    Execute("INSERT INTO GROUPLIST (GROUPID, GROUPNAME) VALUES (:ID, 'imported ' || :NUMBER)",
+            {{"ID", last + i}, {"NUMBER", std::to_string(i)}});
+  }
+  const auto add = [&](const char* name) {
+    return Add(LogIn("admin"), "AdminProviderService", "GroupListDisplayProvider",
+               {{"GROUPNAME", name}});
+  };
+  EXPECT_EQ(add("new"), "");
+  EXPECT_THAT(add("new"), HasSubstr("UNIQUE"));
+}
+
 TEST_F(ServiceTest, ListsOfStationsCheckWhatTheirFormChecks) {
   Execute("INSERT INTO SERVICELIST (SERVICEID, SERVICENAME) VALUES (8, 'MR')");
   Execute("INSERT INTO RECEIVESERVICE (SERVICEID) VALUES (8)");
