@@ -1,6 +1,7 @@
 // The people who take part in the study of an object.
 
 #include "contract/zrcommontypes.h"
+#include "data/access/or_null.h"
 #include "dicom/import/rows/columns.h"
 #include "dicom/import/rows/import_step.h"
 #include "foundation/text.h"
@@ -21,11 +22,8 @@ void SetPlayer(DbRow& player, const TZRDicomName& name) {
                                                               {"MIDDLENAME", name.MiddleName},
                                                               {"NAMEPREFIX", name.Prefix},
                                                               {"NAMESUFFIX", name.Suffix}};
-  for (const auto& [column, part] : parts) {
-    // Another person's name replaces all of the old one.
-    if (part.empty()) player.Set(column, nullptr);
-    player.AssignFieldValue(column, part);
-  }
+  // Another person's name replaces all of the old one, also parts that differ in case only.
+  for (const auto& [column, part] : parts) player.Set(column, OrNull(player.Fit(column, part)));
 }
 
 class PeopleStep : public ImportStep {
@@ -39,7 +37,8 @@ class PeopleStep : public ImportStep {
 
  private:
   bool IsUpToUsers(int type, const DbRow* player) const;
-  void WriteConsultingPhysicians(const std::vector<DbRow>& players, Precedence precedence);
+  void WriteConsultingPhysicians(const std::vector<DbRow>& players,
+                                 const std::vector<TZRDicomName>& others, Precedence precedence);
 
   const int study_;
   const std::function<void()>& before_change_;
@@ -60,6 +59,7 @@ TZRDicomName PersonInRole(const std::string& names, const TZRDicomName& known) {
 
 void PeopleStep::Write(Precedence precedence) {
   std::vector<DbRow> players = ListStudyPlayers(connection_, study_);
+  std::vector<TZRDicomName> reader_and_referring;
   for (int type = 0; type < static_cast<int>(TStudyPlayerType::sptConsultingPhysician); ++type) {
     Text& attribute = object_.StudyAttribute.*kPlayerNames[type];
     const auto stored = std::ranges::find_if(
@@ -67,9 +67,13 @@ void PeopleStep::Write(Precedence precedence) {
     const TZRDicomName known = stored != players.end() ? PlayerName(*stored) : TZRDicomName();
     const bool is_stored = !known.IsNameBlank();
     const TZRDicomName name = PersonInRole(attribute(), known);
-    if (name.IsNameBlank() || !precedence.row_may_change ||
-        (is_stored && !precedence.object_wins) ||
-        IsUpToUsers(type, is_stored ? &*stored : nullptr)) {
+    const bool stays = name.IsNameBlank() || !precedence.row_may_change ||
+                       (is_stored && !precedence.object_wins) ||
+                       IsUpToUsers(type, is_stored ? &*stored : nullptr);
+    if (type <= static_cast<int>(TStudyPlayerType::sptReferringPhysician)) {
+      reader_and_referring.push_back(stays && is_stored ? known : name);
+    }
+    if (stays) {
       if (is_stored && !known.IsSameName(name)) changes_.Set(attribute, known.FullName());
       continue;
     }
@@ -94,7 +98,7 @@ void PeopleStep::Write(Precedence precedence) {
   std::erase_if(players, [](const DbRow& row) {
     return row.AsInteger("PLAYERTYPE") < static_cast<int>(TStudyPlayerType::sptConsultingPhysician);
   });
-  WriteConsultingPhysicians(players, precedence);
+  WriteConsultingPhysicians(players, reader_and_referring, precedence);
 }
 
 // Whether users have named somebody in this role, or have removed whom it had. Users of other
@@ -111,6 +115,7 @@ bool PeopleStep::IsUpToUsers(int type, const DbRow* player) const {
 
 // They only become more, unless users have removed some.
 void PeopleStep::WriteConsultingPhysicians(const std::vector<DbRow>& players,
+                                           const std::vector<TZRDicomName>& others,
                                            Precedence precedence) {
   auto& attribute = object_.StudyAttribute;
   std::vector<TZRDicomName> known;
@@ -121,8 +126,6 @@ void PeopleStep::WriteConsultingPhysicians(const std::vector<DbRow>& players,
   }
   if (precedence.row_may_change && !attribute.ConsultingPhysicianNameList().empty() &&
       !IsEmptied("5")) {
-    const TZRDicomName others[] = {PersonInRole(attribute.ReadingPhysicianName(), {}),
-                                   PersonInRole(attribute.ReferringPhysicianName(), {})};
     for (const std::string& text : attribute.ConsultingPhysicianNameList()) {
       const TZRDicomName name = PersonName(text);
       const auto is_same = [&](const TZRDicomName& other) { return other.IsSameName(name); };

@@ -194,6 +194,19 @@ TEST_F(ImportStudyRowsTest, PeopleCodesAndAllergiesGoBothWays) {
   EXPECT_EQ(bare->PatientAttribute.ContrastAllergies(), "IODINE\\rash\\mild\\LATEX\\\\");
 }
 
+TEST_F(ImportStudyRowsTest, APhysicianReplacesAllOfAnotherAndIsNoConsultantBeside) {
+  constexpr const char* kPeople = "SELECT PLAYERTYPE, LASTNAME, FIRSTNAME FROM STUDYPLAYERLIST";
+  auto object = MakeObject(1);
+  object->StudyAttribute.ReadingPhysicianName = "Cuddy^Lisa";
+  Import(*object);
+  object = MakeNewerObject(2);
+  object->StudyAttribute.ReferringPhysicianName = "WILSON^GREGORY";
+  object->StudyAttribute.ReadingPhysicianName = "Foreman^Eric\\Cuddy^Lisa";
+  object->StudyAttribute.ConsultingPhysicianNameList = {"Cuddy^Lisa", "Foreman^Eric"};
+  Import(*object);
+  EXPECT_EQ(Rows(kPeople), "0 Cuddy Lisa; 1 WILSON GREGORY; 5 Foreman Eric");
+}
+
 TEST_F(ImportStudyRowsTest, ImagesMeanThePracticesOwnProcedureInAnyCase) {
   DbStatement(connection_,
               "INSERT INTO PROCCODES (PROCCODENAME, ISCRITICAL) VALUES ('Ct-Head', 'Y')")
