@@ -36,25 +36,31 @@ class TRISLanguageService : public TZRSecureRemoteADODataModule, public IRISLang
   }
 
  private:
-  // Patients know their language by its code. Two languages may have exchanged theirs.
+  // Patients and their guarantors know their language by its code. Two languages may have exchanged
+  // theirs.
   TDBPostResultInfo FollowCodes(const TRISLanguageInfoList& former,
                                 const TRISLanguageInfoList& present) {
-    Sql code("LANGUAGE");
-    StringArray changed;
+    StringArray changed, codes;
     for (const TRISLanguageInfo& old : former) {
       const auto now = std::ranges::find(present, old.LanguageID, &TRISLanguageInfo::LanguageID);
       if (now == present.end() || now->LanguageCode == old.LanguageCode) continue;
       if (old.LanguageCode.empty() || now->LanguageCode.empty()) continue;
-      code = Sql("IIF(LANGUAGE = ?, ?, %s)", old.LanguageCode, now->LanguageCode, code);
       changed.push_back(old.LanguageCode);
+      codes.push_back(now->LanguageCode);
     }
     if (changed.empty()) return {};
     return WriteBesideOthers([&](TDBPostResultInfo&) {
       // Their studies follow in the background.
       Value<int>(*this, {"SELECT RDB$SET_CONTEXT('USER_TRANSACTION', 'MANYSTUDIES', 'Y')"
                          " FROM RDB$DATABASE"});
-      Execute(*this, {"UPDATE PATIENTMODULE SET LANGUAGE = %s WHERE LANGUAGE IN %s", code,
-                      InList(changed)});
+      for (const SqlName column : {SqlName("LANGUAGE"), SqlName("GUARLANGUAGE")}) {
+        Sql code("%s", column);
+        for (std::size_t i = 0; i < changed.size(); ++i) {
+          code = Sql("IIF(%s = ?, ?, %s)", column, changed[i], codes[i], code);
+        }
+        Execute(*this, {"UPDATE PATIENTMODULE SET %s = %s WHERE %s IN %s", column, code, column,
+                        InList(changed)});
+      }
     });
   }
 };

@@ -19,8 +19,10 @@ TEST_F(LanguagesTest, AreToldApartByTheirCodes) {
     added.LanguageName = "New";
   }
   for (const int i : {0, 1}) {
-    Execute("INSERT INTO PATIENTMODULE (FAMILYNAME, LANGUAGE) VALUES (:NAME, :CODE)",
-            {{"NAME", all[i].LanguageName}, {"CODE", all[i].LanguageCode}});
+    Execute(
+        "INSERT INTO PATIENTMODULE (FAMILYNAME, LANGUAGE, GUARLANGUAGE)"
+        " VALUES (:NAME, :CODE, :CODE)",
+        {{"NAME", all[i].LanguageName}, {"CODE", all[i].LanguageCode}});
   }
   IntArray keys;
   const auto result =
@@ -33,9 +35,9 @@ TEST_F(LanguagesTest, AreToldApartByTheirCodes) {
   CoPatientDefaultLanguagesService shown(admin);
   EXPECT_EQ(shown.GetLanguage(all[0].LanguageCode).Name, all[1].LanguageName);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTMODULE P JOIN LANGUAGES L ON L.CODE = P.LANGUAGE"
-                   " WHERE L.NAME = P.FAMILYNAME"),
+                   " WHERE L.NAME = P.FAMILYNAME AND P.GUARLANGUAGE = P.LANGUAGE"),
             2)
-      << "patients keep their languages";
+      << "patients keep their languages, and their guarantors";
   EXPECT_EQ(shown.GetLanguage("xx").ID, 0);
   TLanguageListInfo hidden;
   TLanguageInfo& language = hidden.Add(shown.GetLanguage("eo"));
