@@ -1,7 +1,6 @@
 // The codes that a practice bills and documents with, as lists that administrators edit, and how
 // forms find them.
 
-#include <algorithm>
 #include <array>
 
 #include "contract/billing_and_coding_info_service.h"
@@ -170,6 +169,7 @@ class TBillingAndCodingInfoService : public TZRSecureRemoteADODataModule,
   template <class R>
   List<R> Page(const Table<R>& table, const CodeTable& codes, const std::string& text,
                const std::string& last, int count) {
+    if (count < 1) return ReadAll(*this, table, {"WHERE 1 = 0"});
     const SqlName code = codes.code;
     const SortedCodes found = SortCodes(*this, codes,
                                         {"%s > ? AND (%s OR %s)", code, TrimAndTruncate(last, 64),
@@ -177,7 +177,7 @@ class TBillingAndCodingInfoService : public TZRSecureRemoteADODataModule,
                                         code, codes.description);
     const auto end = Value<std::string>(
         *this, {"SELECT %s FROM %s WHERE %s ORDER BY %s OFFSET ? ROWS FETCH FIRST ROW ONLY", code,
-                codes.name, found.condition, found.order, std::max(count, 1) - 1});
+                codes.name, found.condition, found.order, count - 1});
     Sql page = found.condition;
     if (end) page = {"%s AND %s <= ?", page, code, *end};
     return ReadAll(*this, table, {"WHERE %s ORDER BY %s, %s", page, code, codes.description});

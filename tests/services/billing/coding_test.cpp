@@ -10,6 +10,7 @@ namespace station {
 namespace {
 
 using testing::ElementsAre;
+using testing::IsEmpty;
 using enum TDBResultStatus;
 
 class CodingTest : public WorklistTest {
@@ -51,6 +52,7 @@ TEST_F(CodingTest, CodesAreFoundPageByPage) {
   EXPECT_THAT(page("A", "", 2), ElementsAre("A1", "A2", "A2"));
   EXPECT_THAT(page("knee", "A2", 2), ElementsAre("B1"));
   EXPECT_THAT(page("", "A2", 9), ElementsAre("B1", "C1"));
+  EXPECT_THAT(page("", "", 0), IsEmpty());
 
   // Frequent words are looked for in another way than rare ones.
   const std::string numbers =
