@@ -548,8 +548,8 @@ void StudyStep::ProcessDepartment(Precedence precedence) {
     find.Open({{"FACILITY", attribute.InstitutionName()}, {"NAME", name}});
     if (find.Fetch()) {
       row_.AssignFieldValue("INTERNALDEPARTMENTID", find[0].AsInteger());
-    } else if (arrival_.options.process_all) {
-      row_.Set("INTERNALDEPARTMENTID", nullptr);  // users have chosen one that isn't listed here
+    } else {
+      row_.Set("INTERNALDEPARTMENTID", nullptr);  // of the one that it was in before
     }
     row_.AssignFieldValue("DEPARTMENTNAME", name);
     return;

@@ -310,6 +310,7 @@ TEST_F(ImportStudyRowsTest, OnlyUsersMoveAnExamToAnotherDepartmentThanTheOrdered
       " (SELECT INTERNALDEPTID FROM DEPARTMENTS WHERE DEPTNAME = 'Surgery')");
   const auto import = [&](int number, const char* department, bool is_correction) {
     const auto object = MakeNewerObject(number);
+    object->StudyAttribute.InstitutionName = "East";
     object->StudyAttribute.DepartmentName = department;
     Import(*object, {.process_all = is_correction});
     const std::string shown = Rows(
@@ -321,6 +322,10 @@ TEST_F(ImportStudyRowsTest, OnlyUsersMoveAnExamToAnotherDepartmentThanTheOrdered
   EXPECT_EQ(import(1, "Radiology", false), "Surgery") << "as a scanner names its own";
   EXPECT_EQ(import(2, "Radiology", true), "Radiology");
   EXPECT_EQ(import(3, "Oncology", true), "Oncology") << "known at another station only";
+
+  run("DELETE FROM PATIENTSTUDY");  // now one that nobody has ordered
+  EXPECT_EQ(import(4, "Surgery", false), "Surgery");
+  EXPECT_EQ(import(5, "Oncology", false), "Oncology") << "as its newest images say";
 }
 
 TEST_F(ImportStudyRowsTest, CodesThatAStudyGivesItsImagesKeepTheirScheme) {
