@@ -263,7 +263,10 @@ std::shared_ptr<const ImageFrame> ReadReducedFrame(const TZRDicomImage& image, i
     ++halvings;
   }
   const bool is_whole = frame->BitsAllocated == 8 || frame->BitsAllocated == 16;
-  if (halvings == 0 || !is_whole || !image.Overlays().empty() || HasBrightPadding(image, *frame)) {
+  // Only the whole one tells by its samples where their bits lie.
+  const bool has_unused_bits = image.ImageAttribute.HighBit() > frame->HighBit;
+  if (halvings == 0 || !is_whole || has_unused_bits || !image.Overlays().empty() ||
+      HasBrightPadding(image, *frame)) {
     return nullptr;
   }
   frame->Pixels.resize(std::size_t(frame->Columns) * frame->Rows * frame->BitsAllocated / 8);
@@ -275,7 +278,6 @@ std::shared_ptr<const ImageFrame> ReadReducedFrame(const TZRDicomImage& image, i
   frame->Columns = columns;
   frame->Rows = rows;
   frame->Pixels.resize(std::size_t(columns) * rows * frame->BitsAllocated / 8);
-  LowerSamples(image, *frame);
   frame->StoredRange = FindStoredRange(*frame);
   return frame;
 }

@@ -220,16 +220,18 @@ TEST(ImageFrame, KeepsValuesThatDoNotLieWhereTheDataSetSays) {
   }
 }
 
-// Bits of a drawing would be mixed with the image's.
-TEST(ImageFrame, IsReducedOnlyWhereItHasNoDrawing) {
+// Bits of a drawing would be mixed with the image's, and unused ones below it be filled.
+TEST(ImageFrame, IsReducedOnlyWhereItHasAllBitsForItself) {
   const TempFolder folder;
   const std::string path = folder / "image.dcm";
-  for (const int overlay : {-1, 14}) {
-    ImageFixture{.embedded_overlay = overlay}.Save(path);
+  const std::pair<ImageFixture, int> cases[] = {
+      {{}, 16}, {{.embedded_overlay = 14}, 0}, {{.high_bit = 15}, 0}};
+  for (const auto& [fixture, columns] : cases) {
+    fixture.Save(path);
     const auto image = ReadImage(path);
     image->ForceCompressionChange({.TransferSyntaxUID = "1.2.840.10008.1.2.4.90"});
     const auto reduced = ReadReducedFrame(*image, 0, {16, 8});
-    EXPECT_EQ(reduced ? reduced->Columns : 0, overlay < 0 ? 16 : 0);
+    EXPECT_EQ(reduced ? reduced->Columns : 0, columns);
   }
 }
 
