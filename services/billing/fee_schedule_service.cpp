@@ -1,11 +1,13 @@
 // What procedures and exams cost, in lists for facilities and insurers.
 
+#include <algorithm>
 #include <utility>
 #include <vector>
 
 #include "contract/ris_fee_schedule_service.h"
 #include "foundation/config/config_main.h"
 #include "foundation/config/system_settings.h"
+#include "foundation/dates.h"
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
 #include "platform/lock.h"
@@ -82,9 +84,16 @@ class TRISFeeScheduleService : public TZRSecureRemoteADODataModule, public IRISF
     static Mutex renaming;  // of the defaults, whose settings follow afterwards
     const MutexLock turn(renaming);
     const auto defaults = Defaults();
+    Schedules schedules = AUpdatesAndInserts;
+    for (TRISFeeScheduleInfo& schedule : schedules) {
+      // Forms may send the time at which a day was chosen.
+      for (TDateTime* const day : {&schedule.StartDate, &schedule.EndDate}) {
+        *day = std::max(0, DayNumber(*day));
+      }
+    }
     const TDBPostResultInfo result =
         SaveWithDetails(*this,
-                        ListChanges{kSchedules, AUpdatesAndInserts, ADeletionIDs, SuccessModels,
+                        ListChanges{kSchedules, schedules, ADeletionIDs, SuccessModels,
                                     FailureModels, OldSuccessIDs},
                         ListChanges{kDetails, ADetailUpdatesAndInserts, ADetailDeletionIDs,
                                     DetailSuccessModels, DetailFailureModels, DetailOldSuccessIDs},
@@ -112,11 +121,12 @@ class TRISFeeScheduleService : public TZRSecureRemoteADODataModule, public IRISF
 
   void GetAllFeeSchedulesList(Schedules& FeeScheduleInfoList) override {
     FeeScheduleInfoList =
-        ReadAll(*this, kSchedules,
-                {"WHERE T.ISACTIVE = 'Y'"
-                 " AND (CAST(T.STARTDATE AS DATE) <= CURRENT_DATE OR T.STARTDATE IS NULL)"
-                 " AND (T.ENDDATE >= CURRENT_DATE OR T.ENDDATE IS NULL)"
-                 " ORDER BY T.FEESCHEDULENAME"});
+        Rows<Schedules>(*this,
+                        "SELECT FEESCHEDULEID, FEESCHEDULENAME FROM FEESCHEDULES"
+                        " WHERE ISACTIVE = 'Y'"
+                        " AND (CAST(STARTDATE AS DATE) <= CURRENT_DATE OR STARTDATE IS NULL)"
+                        " AND (ENDDATE >= CURRENT_DATE OR ENDDATE IS NULL)"
+                        " ORDER BY FEESCHEDULENAME");
   }
 
   int DependantsExistByFeeSchedule(const IntArray& FeeScheduleIDs, int& DependantType) override {

@@ -297,6 +297,7 @@ TEST_F(ChargesTest, FeeSchedulesAreSavedWithTheirCharges) {
   added.FeeScheduleID = -1;
   added.FeeScheduleName = "New";
   added.FeeScheduleType = "PROCEDURE";
+  added.StartDate = 46000.7;
   TRISFeeScheduleInfo& twin = schedules.Add();
   twin.FeeScheduleID = -2;
   twin.FeeScheduleName = "Insurer";
@@ -317,6 +318,7 @@ TEST_F(ChargesTest, FeeSchedulesAreSavedWithTheirCharges) {
   EXPECT_EQ(saved.size(), 5);
   EXPECT_EQ(refused.size(), 1);
   EXPECT_EQ(refused_details.size(), 1);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM FEESCHEDULES WHERE STARTDATE = DATE '2025-12-09'"), 1);
   ASSERT_EQ(saved_details.size(), 1);
   const auto stored = service.GetFeeScheduleDetails(saved_details[0].FeeScheduleID);
   ASSERT_EQ(stored.size(), 1);
