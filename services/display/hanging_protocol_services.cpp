@@ -10,6 +10,7 @@
 #include "host/services/secure_data_module.h"
 #include "services/base/batch_save.h"
 #include "services/base/details.h"
+#include "services/base/empty_lists.h"
 #include "services/base/users.h"
 
 namespace station {
@@ -190,6 +191,7 @@ THangingProtocolInfoList ReadProtocols(DbClient& db, const Sql& condition) {
     }
     FillGaps(protocol);
     SplitTiles(protocol);
+    LeaveOutEmpty(protocol.HPDisplayInfoList, protocol.HPPrinterInfoList, protocol.HPSSetInfoList);
   }
   return protocols;
 }

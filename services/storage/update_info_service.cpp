@@ -16,6 +16,7 @@
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
 #include "host/station_task.h"
+#include "services/base/empty_lists.h"
 #include "services/base/rows.h"
 #include "services/base/stored_setting.h"
 #include "services/base/visibility.h"
@@ -148,6 +149,8 @@ class TUpdateInfoService : public TZRSecureRemoteADODataModule, public IUpdateIn
           Rows<TZRProcCodeUpdateInfoArray>(*this, {kProceduresSql, *study});
       info.DiagCodeUpdateInfoArray =
           Rows<TZRDiagCodeUpdateInfoArray>(*this, {kDiagnosesSql, *study});
+      LeaveOutEmpty(info.StudyPlayerUpdateInfoArray, info.ProcCodeUpdateInfoArray,
+                    info.DiagCodeUpdateInfoArray);
     }
     info.PatientVisitUpdateInfo = Row<TZRPatientVisitUpdateInfo>(
         *this, {"SELECT V.* FROM PATIENTSTUDY S JOIN PATIENTVISIT V"

@@ -128,7 +128,7 @@ TEST_F(HangingProtocolTest, ProtocolsAreSavedAndReadWhole) {
   EXPECT_EQ(changed.HPDisplayInfoList[0].HPDisplayID, stored.HPDisplayInfoList[0].HPDisplayID);
   EXPECT_EQ(changed.HPDisplayInfoList[0].HPLayoutInfoList.size(), 1u);  // an empty one
   EXPECT_FALSE(changed.HPDisplayPrefsInfo.IsPresent());
-  EXPECT_TRUE(changed.HPSSetInfoList.empty());
+  EXPECT_FALSE(changed.HPSSetInfoList.IsPresent());
   EXPECT_EQ(Number("SELECT COUNT(*) FROM HANGINGPROTOCOLSERIES"), 0);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM HANGINGPROTOCOLDISPLAYPREFER"), 1);
 }

@@ -53,6 +53,9 @@ TEST_F(UpdateInfoTest, ASeriesComesWithAllThatIsKnownOfItsStudyAndPatient) {
   Store(*CTImage{}.Make());
   const int study = Number("SELECT INTERNALSTUDYID FROM PATIENTSTUDY");
   const int patient = Number("SELECT INTERNALPATIENTID FROM PATIENTMODULE");
+  EXPECT_FALSE(
+      service_.GetDicomUpdateInfo(CTImage{}.SeriesInstanceUID).ProcCodeUpdateInfoArray.IsPresent())
+      << "there are none";
   Insert("PATIENTALLERGIES", {{"INTERNALPATIENTID", patient},
                               {"ALLERGYNAME", "Iodine"},
                               {"ALLERGYNOTES", "Rash"},
