@@ -15,6 +15,8 @@ class TPDFDicomImportModule : public TAbstractDicomImportModule {
 
  protected:
   bool IsImmutable() const override { return true; }
+  // A letter about one exam must not mark another one as read.
+  bool SpeaksForGroup() const override { return false; }
   void ProcessKindInfo(DbConnection& connection, TZRDicomObject& object,
                        int utc_offset) const override;
 };

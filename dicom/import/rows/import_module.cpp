@@ -88,6 +88,7 @@ RecordedObject TAbstractDicomImportModule::Attempt(DbConnection& connection, TZR
   transaction.Commit();
   arrival.changes.Keep();
   result.study_instance_uid = object.StudyAttribute.StudyInstanceUID();
+  if (!SpeaksForGroup()) result.study_group = {};
   return result;
 }
 

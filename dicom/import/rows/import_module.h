@@ -124,6 +124,9 @@ class TAbstractDicomImportModule {
   // Objects of this kind never change under their UID: a stored one is never replaced.
   virtual bool IsImmutable() const { return false; }
 
+  // What an object of this kind says of its study is true of those that are read together with it.
+  virtual bool SpeaksForGroup() const { return true; }
+
   // Writes the rows that only objects of this kind have, in the transaction of all others.
   virtual void ProcessKindInfo(DbConnection& /*connection*/, TZRDicomObject& /*object*/,
                                int /*utc_offset*/) const {}

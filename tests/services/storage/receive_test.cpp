@@ -30,6 +30,7 @@
 #include "tests/services/service_test.h"
 #include "tests/support/at_once.h"
 #include "tests/support/ct_image.h"
+#include "tests/support/documents.h"
 
 namespace station {
 namespace {
@@ -734,6 +735,16 @@ TEST_F(ReceiveTest, StudiesOfAGroupLearnWhoReadsThem) {
   EXPECT_EQ(Text("SELECT LIST(STATUSORDER) FROM (SELECT STATUSORDER FROM PATIENTSTUDY"
                  " ORDER BY STATUSORDER)"),
             "30,115");
+
+  const auto letter = MakePDF("1.2.3.1.9.1");
+  letter->SeriesObjectAttribute.InstanceCreationDate = ConvertDateTimeToDicomDA(Now() + 3);
+  letter->StudyAttribute.StudyStatusID = "READ";
+  ASSERT_EQ(CoObjectStorageService(FrontEnd()).StoreObject(Bytes(*letter), "").StoreStatus,
+            kStored);
+  EXPECT_EQ(Text("SELECT LIST(STATUSORDER) FROM (SELECT STATUSORDER FROM PATIENTSTUDY"
+                 " ORDER BY STATUSORDER)"),
+            "30,180")
+      << "nobody has read the other one";
 }
 
 // What is kept back must not be told because a script has failed.
