@@ -33,13 +33,13 @@ QColor ButtonTextColor(bool is_enabled) {
 
 void TZRCanvasD2DLabel::Paint(QPainter& painter, const QRect& rect) const {
   constexpr double kShareOfHeight = 0.55;
-  constexpr int kLeastSize = 4;
+  constexpr double kLeastSize = 7.5;  // 10 pixels, which can still be read
   const double fitting = std::nearbyint(kShareOfHeight * std::min(rect.width(), rect.height()));
   painter.save();
   if (DrawBackground && GetBitmapBackgroundColor() != clNone) {
     painter.fillRect(rect, ToQColor(GetBitmapBackgroundColor()));
   }
-  painter.setFont(Font(std::max<double>(FontSize > 0 ? FontSize : fitting, kLeastSize)));
+  painter.setFont(Font(std::max(FontSize > 0 ? FontSize : fitting, kLeastSize)));
   painter.setPen(ToQColor(GetActualFontColor()));
   painter.drawText(rect, kCentered, DisplayText);
   painter.restore();

@@ -4,6 +4,7 @@
 #include <QClipboard>
 #include <QKeyEvent>
 #include <QMenu>
+#include <QPainter>
 #include <QScreen>
 #include <QToolBar>
 #include <QToolButton>
@@ -156,6 +157,18 @@ TEST(Buttons, ShowPicturesInTheirProportions) {
     EXPECT_EQ(scaled.size(), QSize(32, 16));
     EXPECT_EQ(scaled.pixelColor(16, 8).rgb(), c.expected) << c.limit;
   }
+}
+
+TEST(Glyphs, StayLegible) {
+  const auto painted = [](int size) {
+    QImage image(40, 40, QImage::Format_ARGB32);
+    image.fill(Qt::black);
+    QPainter painter(&image);
+    TZRCanvasD2DLabel{.DisplayText = "+", .FontSize = size}.Paint(painter, image.rect());
+    return image;
+  };
+  EXPECT_EQ(painted(3), painted(7));
+  EXPECT_NE(painted(7), painted(20));
 }
 
 TEST(Buttons, HaveGlyphsThatFitThem) {
