@@ -121,6 +121,7 @@ class TInsuredCoverageInfoService : public TZRSecureRemoteADODataModule,
     InsuredCoverageInfoOut = InsuredCoverageInfoIn;
     return WriteScope([&](TDBPostResultInfo&) {
       TInsuredCoverageInfo coverage = InsuredCoverageInfoIn;
+      coverage.BirthDate = DayNumber(coverage.BirthDate);
       KeepPatient(*this, InternalPatientID);
       CheckInsurer(*this, coverage.InsuranceCompanyID);
       const int key = kCoverages.Insert(*this, coverage);
@@ -143,6 +144,7 @@ class TInsuredCoverageInfoService : public TZRSecureRemoteADODataModule,
     return WriteScope([&](TDBPostResultInfo&) {
       TInsuredCoverageInfo coverage = InsuredCoverageInfoIn;
       const int key = coverage.InternalCoverageID;
+      coverage.BirthDate = DayNumber(coverage.BirthDate);
       coverage.DateOfInjuryLMP = DayNumber(coverage.DateOfInjuryLMP);  // corrected by the day
       KeepPatient(*this, InternalPatientID);  // whose form may change both, too
       CheckInsurer(*this, coverage.InsuranceCompanyID);

@@ -225,11 +225,13 @@ TEST_F(ChargesTest, CoverageMovesUpWhenTheOneBeforeItEnds) {
     coverage.InsuredID = "N" + std::to_string(i);
     coverage.PolicyGroup = "G";
     coverage.City = "Llanfairpwllgwyngyllgogerychwyrndrobwll";
+    coverage.BirthDate = EncodeDate(1980, 2, 29) + 0.5;
     ASSERT_EQ(coverages_.AddInsuredCoverage(7, coverage, "", "", coverages[i]).ErrorMessage, "");
   }
   EXPECT_EQ(coverages[0].CoverageLevel, "PRIMARY") << "as reports look for it";
   EXPECT_EQ(coverages[0].EmployerID, -1);
   EXPECT_EQ(coverages[0].EffectiveTo, 0);
+  EXPECT_EQ(coverages[0].BirthDate, EncodeDate(1980, 2, 29));
   EXPECT_EQ(Number("SELECT FINANCIALTYPEID FROM PATIENTMODULE"), 5);
 
   TInsuredCoverageInfo ended = coverages[0], out;
