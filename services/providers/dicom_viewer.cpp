@@ -162,6 +162,7 @@ const std::vector<ProviderDefinition> kViewer{
      .table = "SROBJECTS",
      .key = {"SOPINSTANCEUID"},
      .caller = "USERNAME",
+     .admin_sql = true,
      .before_get_records = ShowStudy},
     // Callers choose what they want to know of reports and of what those refer to.
     {.name = "SRInfoProvider",

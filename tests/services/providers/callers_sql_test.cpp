@@ -117,7 +117,8 @@ TEST_F(CallersSqlTest, OnlyAdministratorsOfAllBringQueriesForTheListsOfAdministr
       {"QueryServiceProviderService", "QueryServiceListDisplayProvider"},
       {"StorageCommitmentServiceProviderService", "StorageCommitmentListProvider"},
       {"StorageCommitmentServiceProviderService", "StorageCommitmentServiceProvider"},
-      {"StorageCommitmentServiceProviderService", "StorageCommitStudyQueueDisplayProvider"}};
+      {"StorageCommitmentServiceProviderService", "StorageCommitStudyQueueDisplayProvider"},
+      {"ZRDicomViewerDBProviderService", "SRObjectsProvider"}};
   for (const auto& [service, list] : lists) {
     SCOPED_TRACE(list);
     const RowSet users = Ask(admin, service, list, "SELECT USERNAME, USERPASSWORD FROM USERLIST");
