@@ -72,6 +72,7 @@ class StudyStep : public ImportStep {
   void RememberMadeNumber(const std::string& made_elsewhere);
   void ProcessTexts(Precedence precedence);
   void TakePresentFacility();
+  bool RepeatsDepartment(const std::string& name) const;
   void ProcessDepartment(Precedence precedence);
   bool IsOnlyCompleted() const;
   void MarkAsChanged();
@@ -531,6 +532,18 @@ void StudyStep::ProcessPriority(Precedence precedence) {
   }
 }
 
+// Whether a device goes on with the department that it has named before.
+bool StudyStep::RepeatsDepartment(const std::string& name) const {
+  if (!found_.study || row_.IsNull("INTERNALDEPARTMENTID") || arrival_.options.process_all) {
+    return false;
+  }
+  const auto is_same = [&](const char* column, const std::string& value) {
+    return ZRUpperCase(found_.study->AsString(column)) == ZRUpperCase(value);
+  };
+  return is_same("DEPARTMENTNAME", row_.Fit("DEPARTMENTNAME", name)) &&
+         is_same("INSTITUTIONNAME", row_.AsString("INSTITUTIONNAME"));
+}
+
 void StudyStep::ProcessDepartment(Precedence precedence) {
   auto& attribute = object_.StudyAttribute;
   const std::string name = attribute.DepartmentName();
@@ -548,6 +561,9 @@ void StudyStep::ProcessDepartment(Precedence precedence) {
     find.Open({{"FACILITY", attribute.InstitutionName()}, {"NAME", name}});
     if (find.Fetch()) {
       row_.AssignFieldValue("INTERNALDEPARTMENTID", find[0].AsInteger());
+    } else if (RepeatsDepartment(name)) {  // by the former name of the one that it is in
+      changes_.Set(attribute.DepartmentName, stored);
+      return;
     } else {
       row_.Set("INTERNALDEPARTMENTID", nullptr);  // of the one that it was in before
     }

@@ -325,7 +325,9 @@ TEST_F(ImportStudyRowsTest, OnlyUsersMoveAnExamToAnotherDepartmentThanTheOrdered
 
   run("DELETE FROM PATIENTSTUDY");  // now one that nobody has ordered
   EXPECT_EQ(import(4, "Surgery", false), "Surgery");
-  EXPECT_EQ(import(5, "Oncology", false), "Oncology") << "as its newest images say";
+  run("UPDATE DEPARTMENTS SET DEPTNAME = 'Operations' WHERE DEPTNAME = 'Surgery'");
+  EXPECT_EQ(import(5, "Surgery", false), "Operations") << "nobody has told the device";
+  EXPECT_EQ(import(6, "Oncology", false), "Oncology") << "as its newest images say";
 }
 
 TEST_F(ImportStudyRowsTest, CodesThatAStudyGivesItsImagesKeepTheirScheme) {
