@@ -81,6 +81,12 @@ TEST_F(VolumeMoveTest, VolumesThatGetOtherIDsKeepTheirImagesAndSecondCopies) {
   }
   Store(3, 3);
   EXPECT_EQ(CountFiles("NEW"), 2) << "a volume for second copies remains one";
+  DuringChange("UPDATE SERIESOBJECTS SET LASTUPDATEUSER = 'scanner' WHERE OBJECTNUMBER = 3", [&] {
+    VolumeArray volumes = service.GetVolumes();
+    for (TVolumeInfo& volume : volumes) volume.ID += "2";
+    EXPECT_NO_THROW(service.Update(volumes)) << "it can follow later";
+  });
+  EXPECT_GE(Number("SELECT COUNT(*) FROM SERIESOBJECTS WHERE VOLUMEID = 'A2'"), 2);
   std::filesystem::remove_all(folder_ / "OLD");
   std::filesystem::create_directory(folder_ / "OLD");
   EXPECT_EQ(CountReadable(2), 2);
