@@ -479,8 +479,11 @@ bool StudyStep::IsAwaited(const StudyStatus& status) const {
   const int now = status.StatusOrder.value_or(0);
   const bool arrives = now == settings.TransmitionInProgressStatusValue.GetValue();
   const int next = arrives ? status.ExpectedStatusOrder.value_or(0) : now;
-  return IsOrdered(status) || (next >= settings.StudyCompleteStatus.GetValue() &&
-                               next < settings.SignedStatusValue.GetValue());
+  const bool is_being_made = next == settings.StartedStatus.GetValue() ||
+                             next == settings.ExamCompletedStatusValue.GetValue();
+  return IsOrdered(status) || is_being_made ||
+         (next >= settings.StudyCompleteStatus.GetValue() &&
+          next < settings.SignedStatusValue.GetValue());
 }
 
 // An old study that arrives serves for comparison; nobody is to read it.
