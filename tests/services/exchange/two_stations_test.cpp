@@ -177,6 +177,29 @@ TEST_F(TwoStationsTest, StudiesThatCantBeReadKeepNoOthersBack) {
   EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(25));
 }
 
+// With a script, each copy that comes is a new version: two such stations would go on for ever.
+TEST_F(TwoStationsTest, ANewVersionIsSentOnToAllButWhomItComesFrom) {
+  for (const char* sql :
+       {"UPDATE RECEIVESERVICE SET CUSTOMSCRIPT = 'begin MyDicomObject.WriteTagString($0008, $1030,"
+        " ''Chest''); end.'",
+        "INSERT INTO SERVICELIST (SERVICEID, SERVICENAME, AETITLE) VALUES (8, 'Ward', 'WARD')",
+        "INSERT INTO ROUTINGLIST (RULEID) VALUES ('All')",
+        "INSERT INTO ROUTINGDESTINATIONMAP (RULEID, DESTINATIONNAME, DESTINATIONTYPE)"
+        " SELECT 'All', SERVICENAME, 0 FROM SERVICELIST"}) {
+    second_.Change(sql);
+  }
+  const auto image = CTImage{}.Make();
+  for (const auto& [time, stations] : {std::pair("102000", "7; 8"), {"112000", "8"}}) {
+    image->SeriesObjectAttribute.InstanceCreationTime = time;
+    first_.Start();
+    Store(first_, *image);
+    first_.Stop(SIGTERM);
+    Exchange();
+    EXPECT_EQ(second_.Read("SELECT SERVICEID FROM TRANSMITLIST ORDER BY 1"), stations) << time;
+    second_.Change("DELETE FROM TRANSMITLIST");
+  }
+}
+
 // The first one loses its database while the second one is away, which lacks an image then and has
 // corrected a name meanwhile. What was corrected before, the second one knows.
 TEST_F(TwoStationsTest, AfterARebuildEachGetsWhatItLacks) {
