@@ -272,6 +272,15 @@ void FollowRenamed() REQUIRES(opened.mutex) {
   }
 }
 
+void FinishRenaming() {
+  const MutexLock lock(opened.mutex);
+  try {
+    FollowRenamed();
+  } catch (const std::exception& e) {
+    LogMsgFmt("TVolumeProviderService - Images of a renamed volume stay behind: %s", e.what());
+  }
+}
+
 const StartupStep volumes{{.phase = StartupPhase::kStorage,
                            .name = "TZRDICOMFileSystem",
                            .initialize =
@@ -283,6 +292,8 @@ const StartupStep volumes{{.phase = StartupPhase::kStorage,
                            .startup = [] { GlobalDICOMFileSystem().StartCleanup(); },
                            .terminate =
                                [] {
+                                 // Nobody would know afterwards which IDs they have got.
+                                 FinishRenaming();
                                  GlobalDICOMFileSystem().DisableCleanup();
                                  GlobalDICOMFileSystem().Update({});
                                }}};

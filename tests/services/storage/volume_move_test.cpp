@@ -87,6 +87,11 @@ TEST_F(VolumeMoveTest, VolumesThatGetOtherIDsKeepTheirImagesAndSecondCopies) {
     EXPECT_NO_THROW(service.Update(volumes)) << "it can follow later";
   });
   EXPECT_GE(Number("SELECT COUNT(*) FROM SERIESOBJECTS WHERE VOLUMEID = 'A2'"), 2);
+  Execute("UPDATE SERIESOBJECTS SET VOLUMEID = 'A' WHERE OBJECTNUMBER = 3");  // stored meanwhile
+  TerminateHandler();
+  InitializeHandler({.DBName = database.Name()});
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM SERIESOBJECTS WHERE VOLUMEID = 'A2'"), 3)
+      << "at the latest when the station ends";
   std::filesystem::remove_all(folder_ / "OLD");
   std::filesystem::create_directory(folder_ / "OLD");
   EXPECT_EQ(CountReadable(2), 2);
