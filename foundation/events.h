@@ -23,6 +23,7 @@ class TZREvent {
   using Handler = std::function<void(Args...)>;
 
   [[nodiscard]] Subscription Hook(Handler handler) {
+    if (firings_ == 0) ForgetEnded();  // an event that never fires doesn't grow
     auto hooked = std::make_shared<Hooked>(std::move(handler));
     handlers_.push_back(hooked);
     // While a handler runs, it is still there after its subscription has ended.
@@ -33,24 +34,24 @@ class TZREvent {
   }
 
   // Also ends a firing that is going on.
-  void UnhookAll() { handlers_.clear(); }
+  void UnhookAll() {
+    for (const auto& handler : handlers_) {
+      if (const auto hooked = handler.lock()) hooked->is_ended = true;
+    }
+  }
 
   // Calls the handlers in the order in which they were hooked. What one of them throws reaches the
   // caller, and the ones after it are not called.
   void Fire(Args... args) {
     const Firing firing(*this);
     const std::size_t count = handlers_.size();
-    for (std::size_t i = 0; i < count && i < handlers_.size(); ++i) {
-      const auto hooked = handlers_[i].lock();
-      if (hooked && !hooked->is_ended) hooked->handler(args...);
+    for (std::size_t i = 0; i < count; ++i) {
+      if (const auto hooked = Current(handlers_[i])) hooked->handler(args...);
     }
   }
 
   std::size_t HandlerCount() const {
-    return std::ranges::count_if(handlers_, [](const auto& handler) {
-      const auto hooked = handler.lock();
-      return hooked && !hooked->is_ended;
-    });
+    return std::ranges::count_if(handlers_, [](const auto& handler) { return !!Current(handler); });
   }
 
  private:
@@ -60,13 +61,21 @@ class TZREvent {
     bool is_ended = false;
   };
 
-  // Forgets ended subscriptions once no loop runs over the handlers any more.
+  // Null for one that has been unhooked.
+  static std::shared_ptr<const Hooked> Current(const std::weak_ptr<Hooked>& handler) {
+    auto hooked = handler.lock();
+    return hooked && !hooked->is_ended ? hooked : nullptr;
+  }
+
+  void ForgetEnded() {
+    std::erase_if(handlers_, [](const auto& handler) { return !Current(handler); });
+  }
+
+  // Handlers keep their places while any loop runs over them.
   struct Firing {
     explicit Firing(TZREvent& event) : event(event) { ++event.firings_; }
     ~Firing() {
-      if (--event.firings_ == 0) {
-        std::erase_if(event.handlers_, [](const auto& handler) { return handler.expired(); });
-      }
+      if (--event.firings_ == 0) event.ForgetEnded();
     }
     TZREvent& event;
   };

@@ -2,6 +2,7 @@
 
 #include <stdexcept>
 #include <string>
+#include <vector>
 
 #include "gtest/gtest.h"
 
@@ -51,6 +52,21 @@ TEST(Events, FiringAgainFromAHandlerAndUnhookingAll) {
   });
   event.Fire();
   EXPECT_EQ(calls, 1);
+}
+
+TEST(Events, WhatIsHookedInPlaceOfAllOthersWaitsForTheNextFiring) {
+  TZREvent<> event;
+  int calls = 0;
+  std::vector<Subscription> later;
+  const Subscription first = event.Hook([&] {
+    event.UnhookAll();
+    for (int i = 0; i < 3; ++i) later.push_back(event.Hook([&] { ++calls; }));
+  });
+  const Subscription second = event.Hook([&] { calls += 100; });
+  event.Fire();
+  EXPECT_EQ(calls, 0);
+  event.Fire();
+  EXPECT_EQ(calls, 3);
 }
 
 TEST(Events, AFailingHandlerLeavesTheEventUsable) {
