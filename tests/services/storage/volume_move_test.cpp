@@ -79,18 +79,22 @@ TEST_F(VolumeMoveTest, VolumesThatGetOtherIDsKeepTheirImagesAndSecondCopies) {
     EXPECT_EQ(CountFiles("OLD"), 2) << id;
     EXPECT_EQ(CountFiles("NEW"), 2) << id;
   }
-  Store(3, 3);
+  Store(3, 4);
   EXPECT_EQ(CountFiles("NEW"), 2) << "a volume for second copies remains one";
-  DuringChange("UPDATE SERIESOBJECTS SET LASTUPDATEUSER = 'scanner' WHERE OBJECTNUMBER = 3", [&] {
-    VolumeArray volumes = service.GetVolumes();
-    for (TVolumeInfo& volume : volumes) volume.ID += "2";
-    EXPECT_NO_THROW(service.Update(volumes)) << "it can follow later";
-  });
-  EXPECT_GE(Number("SELECT COUNT(*) FROM SERIESOBJECTS WHERE VOLUMEID = 'A2'"), 2);
+  for (const char* const change :
+       {"DELETE FROM SERIESOBJECTS WHERE OBJECTNUMBER = 4",
+        "UPDATE SERIESOBJECTS SET LASTUPDATEUSER = 'scanner' WHERE OBJECTNUMBER = 3"}) {
+    DuringChange(change, [&] {
+      VolumeArray volumes = service.GetVolumes();
+      for (TVolumeInfo& volume : volumes) volume.ID += "2";
+      EXPECT_NO_THROW(service.Update(volumes)) << "it can follow later: " << change;
+    });
+  }
+  EXPECT_GE(Number("SELECT COUNT(*) FROM SERIESOBJECTS WHERE VOLUMEID = 'A22'"), 2);
   Execute("UPDATE SERIESOBJECTS SET VOLUMEID = 'A' WHERE OBJECTNUMBER = 3");  // stored meanwhile
   TerminateHandler();
   InitializeHandler({.DBName = database.Name()});
-  EXPECT_EQ(Number("SELECT COUNT(*) FROM SERIESOBJECTS WHERE VOLUMEID = 'A2'"), 3)
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM SERIESOBJECTS WHERE VOLUMEID = 'A22'"), 3)
       << "at the latest when the station ends";
   std::filesystem::remove_all(folder_ / "OLD");
   std::filesystem::create_directory(folder_ / "OLD");
