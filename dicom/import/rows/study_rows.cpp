@@ -479,8 +479,10 @@ bool StudyStep::IsAwaited(const StudyStatus& status) const {
   const int now = status.StatusOrder.value_or(0);
   const bool arrives = now == settings.TransmitionInProgressStatusValue.GetValue();
   const int next = arrives ? status.ExpectedStatusOrder.value_or(0) : now;
-  const bool is_being_made = next == settings.StartedStatus.GetValue() ||
-                             next == settings.ExamCompletedStatusValue.GetValue();
+  const int from_arrival[] = {
+      settings.ArrivedStatusValue.GetValue(), settings.ReadyForScanStatusValue.GetValue(),
+      settings.StartedStatus.GetValue(), settings.ExamCompletedStatusValue.GetValue()};
+  const bool is_being_made = std::ranges::count(from_arrival, next) > 0;
   return IsOrdered(status) || is_being_made ||
          (next >= settings.StudyCompleteStatus.GetValue() &&
           next < settings.SignedStatusValue.GetValue());

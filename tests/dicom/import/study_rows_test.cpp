@@ -136,7 +136,9 @@ TEST_F(ImportStudyRowsTest, OldStudyThatSomebodyWaitsForIsNoPriorOne) {
   const struct {
     const char *status, *expected, *after;
   } cases[] = {{"20", "NULL", "120 -"},    // ordered
-               {"100", "NULL", "100 -"},   // being made, by a device whose clock is wrong
+               {"80", "NULL", "80 -"},     // the patient is here
+               {"90", "NULL", "90 -"},     // and waits for a device whose clock is wrong
+               {"100", "NULL", "100 -"},   // being made
                {"105", "NULL", "105 -"},   // made, and on its way
                {"120", "NULL", "120 -"},   // to be read
                {"170", "NULL", "170 -"},   // to be amended
