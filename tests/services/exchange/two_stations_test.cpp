@@ -189,7 +189,8 @@ TEST_F(TwoStationsTest, ANewVersionIsSentOnToAllButWhomItComesFrom) {
     second_.Change(sql);
   }
   const auto image = CTImage{}.Make();
-  for (const auto& [time, stations] : {std::pair("102000", "7; 8"), {"112000", "8"}}) {
+  for (const auto& [time, stations] :
+       {std::pair("102000", "7; 8"), {"112000", "8"}, {"122000", "7; 8"}}) {
     image->SeriesObjectAttribute.InstanceCreationTime = time;
     first_.Start();
     Store(first_, *image);
@@ -197,6 +198,11 @@ TEST_F(TwoStationsTest, ANewVersionIsSentOnToAllButWhomItComesFrom) {
     Exchange();
     EXPECT_EQ(second_.Read("SELECT SERVICEID FROM TRANSMITLIST ORDER BY 1"), stations) << time;
     second_.Change("DELETE FROM TRANSMITLIST");
+    // From now on it may come from either.
+    if (time == std::string("112000")) {
+      second_.Change(
+          "INSERT INTO SERVICELIST (SERVICEID, SERVICENAME, AETITLE) VALUES (9, 'Old', 'First')");
+    }
   }
 }
 
