@@ -9,7 +9,10 @@ namespace station {
 // For records whose readers tell an empty list from none.
 template <std::derived_from<RecordList>... Lists>
 void LeaveOutEmpty(Lists&... lists) {
-  ((lists.empty() ? void(lists = {}) : void()), ...);
+  const auto leave_out_empty = [](auto& list) {
+    if (list.empty()) list = {};
+  };
+  (leave_out_empty(lists), ...);
 }
 
 }  // namespace station
