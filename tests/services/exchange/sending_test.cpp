@@ -237,6 +237,21 @@ TEST_F(SendingTest, AMachineIsToldOfAStudyOnce) {
   }
 }
 
+TEST_F(SendingTest, AMachineMayPutAStudyFirst) {
+  Execute("INSERT INTO CLIENTMACHINELIST (CLIENTMACHINENAME) VALUES ('PC')");
+  CoStudyTransmitService(admin_).SendStudy(2, "PC", Uid(1), "", 5, false, false, 0);
+  RemoteProviders lists(admin_, "PushProviderService");
+  RowSet waiting = lists
+                       .DirectGetDataSetsRecords({{.ProviderName = "PushQueueProvider",
+                                                   .Params = {{"CLIENTMACHINENAME", "pc"}}}})
+                       .front()
+                       .Records;
+  ASSERT_EQ(waiting.rows.size(), 1);
+  waiting.rows[0].Set("PRIORITY", 1);
+  EXPECT_THAT(lists.DirectAS_ApplyUpdates("PushQueueProvider", waiting, 0).refusals, IsEmpty());
+  EXPECT_EQ(Number("SELECT PRIORITY FROM PUSHQUEUE"), 1);
+}
+
 TEST_F(SendingTest, ACallerLearnsWhatNoLongerWaitsForAMachine) {
   AddPatient("P2", {});
   for (const int study : {2, 3}) AddStudy(study, "P1", {});
