@@ -17,6 +17,15 @@ bool HasName(const quennic::PSFilterObject& filter, const std::string& name) {
   return filter.getFilter(type, stored, sum, size, kernel).good() && stored && name == stored;
 }
 
+// Other programs may write several with one name.
+void RemoveLast(quennic::TPresentationState& state, const std::string& name) {
+  for (std::size_t i = state.filters.size(); i-- > 0;) {
+    if (!HasName(*state.filters.at(i), name)) continue;
+    state.filters.take(i);
+    return;
+  }
+}
+
 }  // namespace
 
 std::vector<TZRFilterInfo> ReadFilters(const quennic::TPresentationState& state) {
@@ -58,7 +67,7 @@ void TZRPSAttribute::AddFilter(const TZRFilterInfo& filter) {
                  .bad()) {
            return false;
          }
-         state.filters.remove_if([&](const auto& other) { return HasName(other, filter.Name); });
+         RemoveLast(state, filter.Name);
          state.filters.append(std::move(added));
          return true;
        });
@@ -69,7 +78,7 @@ void TZRPSAttribute::DeleteFilter(const std::string& name) {
     return;
   }
   Edit(PSChange::Display, "Cannot set filter attributes on presentation state", [&](auto& state) {
-    state.filters.remove_if([&](const auto& filter) { return HasName(filter, name); });
+    RemoveLast(state, name);
     return true;
   });
 }

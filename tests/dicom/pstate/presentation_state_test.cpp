@@ -865,6 +865,15 @@ TEST_F(PresentationStateTest, ACirclePassesThroughThreePoints) {
   EXPECT_THROW(attribute.SetCircleShutter({{{1, 1}, {2, 2}, {3, 3}}}), EPSException);
 }
 
+TEST_F(PresentationStateTest, OfFiltersWithOneNameTheLastGoes) {
+  for (const std::int16_t size : {3, 5}) {
+    state_.State()->filters.append().setFilter(FilterMedian, "SOFT", 1, size, nullptr);
+  }
+  state_.DeleteFilter("SOFT");
+  ASSERT_EQ(state_.Filters().size(), 1u);
+  EXPECT_EQ(state_.Filters()[0].Size, 3);
+}
+
 // They hand on private attributes without a word of what those are.
 TEST_F(PresentationStateTest, ComesBackWholeFromOtherArchives) {
   state_.SharpnessDegree = 20;
