@@ -87,7 +87,11 @@ class TConflictService : public TZRSecureRemoteADODataModule, public IConflictSe
              " WHERE S.INTERNALPATIENTID = P.INTERNALPATIENTID)",
              user_id, user_id});
       }
-      search.AddCriteria(VisibleIssuers(*user, "P.ISSUEROFPATIENTID"));
+      // Whoever came with the ID of another patient has one of the station's own by now.
+      TSQLSubCriteria either;
+      either.AddOptionalCriteria(VisibleIssuers(*user, "P.ISSUEROFPATIENTID"));
+      either.AddOptionalCriteria(VisibleIssuers(*user, "C.CONFLICTINGISSUEROFPATIENTID"));
+      search.AddCriteria(either.SQLSubCriteria());
       if (with_issuers_of_group) {
         search.AddCriteria({"C.CONFLICTINGISSUEROFPATIENTID IN %s",
                             InList(user->Group->VisibilitySpecifier->IssuerOfPatientIDs)});

@@ -87,5 +87,22 @@ TEST_F(PatientConflictsTest, UsersSeeThoseOfTheirFacilitiesAndOfPatientsWithoutS
       << "not studies of this user";
 }
 
+TEST_F(PatientConflictsTest, UsersLimitedToAnIssuerSeeWhomTheStationGaveAnotherID) {
+  for (const char* id : {"2", "3"}) AddPatient(id, {{"FAMILYNAME", "Doe"}});
+  AddConflict("2", "P1");
+  AddConflict("3", "P2");
+  Execute("UPDATE PATIENTMODULE SET ISSUEROFPATIENTID = 'STATION'");
+  Execute(
+      "UPDATE CONFLICTTABLE SET CONFLICTINGISSUEROFPATIENTID = 'TOWN' WHERE NEWPATIENTID = '3'");
+  const int user = AddUser("CLERK");
+  Execute(
+      "INSERT INTO GROUPISSUEROFPATIENTIDS (GROUPID, ISSUEROFPATIENTID)"
+      " SELECT GROUPID, 'CITY' FROM GROUPLIST WHERE GROUPNAME = 'CLERK'");
+  CoConflictService clerk(LogIn("CLERK"));
+  for (const bool of_issuers : {false, true}) {
+    EXPECT_THAT(Patients(clerk.GetAllConflictsByUserID(user, of_issuers)), ElementsAre("2"));
+  }
+}
+
 }  // namespace
 }  // namespace station
