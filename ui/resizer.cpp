@@ -156,6 +156,13 @@ void SetSpacing(QLayout& layout, QSize spacing) {
   }
 }
 
+std::vector<std::pair<QSpacerItem*, QSize>> GapsOf(const QLayout& layout) {
+  std::vector<std::pair<QSpacerItem*, QSize>> gaps;
+  for (int i = 0; i < layout.count(); ++i)
+    if (QSpacerItem* gap = layout.itemAt(i)->spacerItem()) gaps.emplace_back(gap, gap->sizeHint());
+  return gaps;
+}
+
 // Users bring others there while the form is open.
 void ResizeButtonsOfToolBars(const QWidget& form, double factor) {
   for (const QToolBar* bar : form.findChildren<QToolBar*>(Qt::FindDirectChildrenOnly)) {
@@ -217,7 +224,16 @@ void TFormResizer::RecordLayout(QLayout& layout) {
                        Designed(margins.right(), QStyle::PM_LayoutRightMargin, layout),
                        Designed(margins.bottom(), QStyle::PM_LayoutBottomMargin, layout)},
                       {Designed(spacing.width(), QStyle::PM_LayoutHorizontalSpacing, layout),
-                       Designed(spacing.height(), QStyle::PM_LayoutVerticalSpacing, layout)}});
+                       Designed(spacing.height(), QStyle::PM_LayoutVerticalSpacing, layout)},
+                      GapsOf(layout),
+                      {},
+                      {}});
+  if (const auto* grid = qobject_cast<const QGridLayout*>(&layout)) {
+    Layout& recorded = layouts_.back();
+    for (int i = 0; i < grid->columnCount(); ++i)
+      recorded.columns.push_back(grid->columnMinimumWidth(i));
+    for (int i = 0; i < grid->rowCount(); ++i) recorded.rows.push_back(grid->rowMinimumHeight(i));
+  }
   for (int i = 0; i < layout.count(); ++i)
     if (QLayout* inner = layout.itemAt(i)->layout()) RecordLayout(*inner);
 }
@@ -261,6 +277,19 @@ void TFormResizer::Resize(const Layout& layout) const {
                                     zoomed(layout.margins.right()),
                                     zoomed(layout.margins.bottom()));
   SetSpacing(*layout.layout, {zoomed(layout.spacing.width()), zoomed(layout.spacing.height())});
+  for (const auto& [gap, size] : layout.gaps) {
+    if (layout.layout->indexOf(gap) < 0) continue;  // somebody has taken it out
+    const QSizePolicy policy = gap->sizePolicy();
+    gap->changeSize(zoomed(size.width()), zoomed(size.height()), policy.horizontalPolicy(),
+                    policy.verticalPolicy());
+  }
+  if (auto* grid = qobject_cast<QGridLayout*>(layout.layout.data())) {
+    for (std::size_t i = 0; i < layout.columns.size(); ++i)
+      grid->setColumnMinimumWidth(static_cast<int>(i), zoomed(layout.columns[i]));
+    for (std::size_t i = 0; i < layout.rows.size(); ++i)
+      grid->setRowMinimumHeight(static_cast<int>(i), zoomed(layout.rows[i]));
+  }
+  layout.layout->invalidate();
 }
 
 void TFormResizer::Resize(const Control& control) const {

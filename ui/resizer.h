@@ -4,9 +4,11 @@
 #include <QPointer>
 #include <QRect>
 #include <functional>
+#include <utility>
 #include <vector>
 
 class QLayout;
+class QSpacerItem;
 class QWidget;
 
 namespace station {
@@ -97,6 +99,8 @@ class TFormResizer {
     QPointer<QLayout> layout;
     QMargins margins;
     QSize spacing;
+    std::vector<std::pair<QSpacerItem*, QSize>> gaps;
+    std::vector<int> columns, rows;  // the least widths and heights of a grid's
   };
 
   void RecordContent(QWidget& parent, const LogicOverride& override_logic);

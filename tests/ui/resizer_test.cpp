@@ -2,7 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <QGridLayout>
+#include <QVBoxLayout>
 #include <QWidget>
+#include <array>
 
 using namespace station;
 
@@ -63,4 +66,33 @@ TEST(Resizer, LeavesAloneWhatSaysSo) {
   EXPECT_EQ(inside.geometry(), bounds);
   EXPECT_EQ(refused.geometry(), bounds);
   EXPECT_EQ(wide.geometry(), QRect(10, 10, 200, 100));
+}
+
+TEST(Resizer, ZoomsTheGapsOfLayouts) {
+  QWidget form, above(&form), below(&form), left(&form), right(&form);
+  auto* const column = new QVBoxLayout(&form);
+  column->setSpacing(0);
+  column->addWidget(&above);
+  column->addSpacing(40);
+  column->addWidget(&below);
+  auto* const grid = new QGridLayout;
+  grid->setSpacing(0);
+  grid->addWidget(&left, 0, 0);
+  grid->addWidget(&right, 2, 2);
+  grid->setColumnMinimumWidth(1, 50);
+  grid->setRowMinimumHeight(1, 10);
+  column->addLayout(grid);
+  for (QWidget* control : {&above, &below, &left, &right}) control->setFixedSize(20, 20);
+
+  TFormResizer resizer(form);
+  resizer.InitializeForm();
+  const auto gaps = [&](double factor) {
+    resizer.ResizeAll(factor);
+    form.adjustSize();
+    return std::array{below.y() - above.geometry().bottom() - 1,
+                      right.x() - left.geometry().right() - 1,
+                      right.y() - left.geometry().bottom() - 1};
+  };
+  EXPECT_EQ(gaps(2), (std::array{80, 100, 20}));
+  EXPECT_EQ(gaps(1), (std::array{40, 50, 10}));
 }
