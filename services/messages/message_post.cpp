@@ -187,8 +187,9 @@ std::string FindRecipients(DbClient& db, TMessageInfo& message) {
           db, {"SELECT U.USERID, R.CANACCESSMESSAGING, U.USERNAME FROM USERLIST U"
                " JOIN ROLELIST R ON R.ROLEID = U.ROLEID"
                " WHERE U.USERID = IIF(? < 0, COALESCE("
-               "(SELECT M.FROMUSERID FROM MESSAGES M WHERE M.MESSAGEID = ?"
-               " AND M.ADDRESSTYPE = 0 AND M.FROMUSERADDRESS = ?), USER_CALLED(?)), ?)",
+               "(SELECT W.USERID FROM MESSAGES M JOIN USERLIST W ON W.USERID = M.FROMUSERID"
+               " WHERE M.MESSAGEID = ? AND M.ADDRESSTYPE = 0 AND M.FROMUSERADDRESS = ?),"
+               " USER_CALLED(?)), ?)",
                recipient.UserID, message.ReplyMessageID, address, address, recipient.UserID});
       if (!user.Fetch()) return "Invalid address : " + address;
       if (user[1].AsString() != "Y")

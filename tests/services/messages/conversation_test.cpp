@@ -208,6 +208,14 @@ TEST_F(ConversationTest, WhoGetsAnotherNameCanBeAnsweredAndSendsDrafts) {
   }
   EXPECT_THAT(Each(bob.Sees(), &TMessageInfo::FromUserAddress),
               UnorderedElementsAre("ANN", "DESK", "ANNA", "DESK"));
+
+  // The account was deleted, and made anew.
+  Execute("UPDATE MESSAGES SET FROMUSERID = 9999 WHERE FROMUSERADDRESS = 'ANN'");
+  TMessageInfo answer = Letter(bob, {"ANN"});
+  answer.ReplyMessageID =
+      Number("SELECT MAX(MESSAGEID) FROM MESSAGES WHERE STATUS = 0 AND FROMUSERADDRESS = 'ANN'");
+  EXPECT_EQ(bob.Sends(answer), "");
+  EXPECT_THAT(eve.Sees(), SizeIs(1));
 }
 
 TEST_F(ConversationTest, ADraftKeepsItsAttachmentsUntilItIsSent) {
