@@ -189,6 +189,24 @@ TEST_F(ServiceTest, ObjectsGetTheirNumbersAndFileNames) {
             1);
 }
 
+TEST_F(ServiceTest, WhatProgramsRecordIsCopiedToOtherStations) {
+  Execute("INSERT INTO SERVICELIST (SERVICEID, AETITLE, USEREPLICATION) VALUES (8, 'OTHER', 'Y')");
+  Execute("INSERT INTO SENDSERVICE (SERVICEID) VALUES (8)");
+  Execute("INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID) VALUES ('1.2')");
+  Execute(
+      "INSERT INTO GENERALSERIES (SERIESINSTANCEUID, STUDYINSTANCEUID) VALUES ('1.2.1', '1.2')");
+  Execute("INSERT INTO SERIESOBJECTS (SOPINSTANCEUID, SERIESINSTANCEUID) VALUES ('1.1', '1.2.1')");
+  RemoteProviders(LogIn("admin"), "DicomReceiveProviderService")
+      .DirectAS_Execute("SetFileExistsProvider", "",
+                        {{"INPUTSOPINSTANCEUID", "1.1"},
+                         {"USERNAME", "admin"},
+                         {"INPUTVOLUMEID", "V1"},
+                         {"DISTRIBUTEOBJECT", 1},
+                         {"INPUTLOCALFILEID", "1.dcm"},
+                         {"INPUTTRANSFERSYNTAXUID", "1.2.840.10008.1.2.1"}});
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM REPLICATIONOBJECTQUEUE"), 1);
+}
+
 TEST_F(ServiceTest, PatientsHaveAnIDWhateverAListTakesAway) {
   Execute("INSERT INTO PATIENTMODULE (PATIENTID, INTERNALPATIENTID) VALUES ('P1', 4711)");
   TZRCDSModule module(LogIn("admin"), "SearchProviderService");
