@@ -1,8 +1,10 @@
 #include "dicom/pstate/revisions.h"
 
 #include <algorithm>
+#include <optional>
 #include <set>
 #include <string>
+#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -48,6 +50,16 @@ std::vector<::DcmElement*> Elements(::DcmItem& item, bool (*is_wanted)(const ::D
   return elements;
 }
 
+// Without padding, which a text has or hasn't by whether it was read before. Nothing where the
+// element is no text.
+std::optional<std::string_view> TextOf(::DcmElement& element) {
+  char* text = nullptr;
+  std::uint32_t length = 0;
+  if (!element.isaString() || element.getString(text, length).bad()) return {};
+  const std::string_view value(text ? text : "", text ? length : 0);
+  return value.substr(0, value.find_last_not_of(std::string_view(" \0", 2)) + 1);
+}
+
 // DCMTK's own comparison takes all texts of some representations for one.
 bool IsSame(::DcmElement* a, ::DcmElement* b) {
   if (a->getTag() != b->getTag()) return false;
@@ -64,6 +76,7 @@ bool IsSame(::DcmElement* a, ::DcmElement* b) {
     }
     return true;
   }
+  if (const auto text = TextOf(*a), other = TextOf(*b); text && other) return text == other;
   const std::uint32_t length = a->getLengthField();
   if (items || others || length != b->getLengthField()) return false;
   std::vector<char> value(length), other(length);

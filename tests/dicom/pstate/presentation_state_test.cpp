@@ -279,10 +279,12 @@ TEST_F(PresentationStateTest, AnAttributeIsAStepOfItsOwn) {
 }
 
 TEST_F(PresentationStateTest, CorrectionsOfTheRecordAreNoSteps) {
+  state_.SetColorMapping("HOT", {{0, 0, 0, 0}, {255, 200, 100, 50}});
   state_.SetupRevisionCache(10);
   state_.InvertImage();
   state_.CacheCurrentRevision("Invert", /*is_spatial_operation=*/false);
   object_->SetAsNew();
+  object_->ToBytes();  // which pads all texts
   object_->PatientAttribute.PatientsName = "Corrected^Jane";
   object_->StudyAttribute.StudyDescription = "Knee";
   state_.PresentationCreatorsName = "House^Gregory";
