@@ -15,7 +15,7 @@ constexpr const char* kUserColumns = R"(
          U.INTERNALFACILITYID, F.FACILITYNAME, U.MARITALSTATUS, U.SEX, U.BIRTHDATE, U.ADDRESS,
          U.CITY, U.STATE, U.ZIPCODE AS ZIPPOSTALCODE, U.CELLPHONE, U.BUSINESSPHONE, U.COUNTRY,
          U.PAGER, U.FAXNUMBER AS FAX, U.NOTES,
-         P.PHYSICIANSPECIALTYTYPENAME AS PHYSICIANSPECIALTYNAME, U.DEA, U.DIRECTADDRESS)";
+         P.PHYSICIANSPECIALTYTYPENAME AS PHYSICIANSPECIALTYNAME, U.DEA)";
 
 constexpr const char* kUserTables = R"(
     FROM USERLIST U
@@ -34,7 +34,8 @@ constexpr const char* kIssuersSql = R"(
 
 Ref<TDetailedUser> ReadUser(DbClient& db, const char* condition, DbParams params) {
   Ref<TDetailedUser> user = Row<TDetailedUser>(
-      db, std::string(kUserColumns) + ", U.SIGNATURE" + kUserTables + condition, params);
+      db, std::string(kUserColumns) + ", U.DIRECTADDRESS, U.SIGNATURE" + kUserTables + condition,
+      params);
   if (!user) return user;
   user->Group = GetGroupWithGroupID(db, user->GroupID);
   user->Role = Row<TRole>(db, "SELECT * FROM ROLELIST WHERE ROLEID = :ID", {{"ID", user->RoleID}});

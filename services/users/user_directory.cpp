@@ -7,14 +7,21 @@
 namespace station {
 namespace {
 
-TUserSummaryList Summaries(DbClient& db, const Sql& condition, const Sql& order) {
+// Callers are told these of each user beside the names and the status. The rest stays empty.
+constexpr SqlName kFoundByName =
+    ", U.DIRECTADDRESS, G.GROUPNAME AS \"GROUP\", R.ROLENAME AS \"ROLE\"";
+constexpr SqlName kFoundByAddress = "";
+constexpr SqlName kListed =
+    ", U.DIRECTADDRESS, R.ROLENAME AS \"ROLE\", R.CANSEEWORKLIST, R.CANACCESSTESSARONDEL";
+
+TUserSummaryList Summaries(DbClient& db, SqlName details, const Sql& condition, const Sql& order) {
   TSQLSelect select({R"(
-      SELECT U.USERID AS INTERNALUSERID, U.USERNAME, U.STATUS, U.DIRECTADDRESS,
-             G.GROUPNAME AS "GROUP", R.ROLENAME AS "ROLE", R.CANSEEWORKLIST, R.CANACCESSTESSARONDEL,
-             U.LASTNAME, U.FIRSTNAME, U.MIDDLENAME, U.NAMEPREFIX, U.NAMESUFFIX
+      SELECT U.USERID AS INTERNALUSERID, U.USERNAME, U.STATUS, U.LASTNAME, U.FIRSTNAME,
+             U.MIDDLENAME, U.NAMEPREFIX, U.NAMESUFFIX%s
         FROM USERLIST U
         LEFT JOIN GROUPLIST G ON G.GROUPID = U.GROUPID
-        LEFT JOIN ROLELIST R ON R.ROLEID = U.ROLEID)"});
+        LEFT JOIN ROLELIST R ON R.ROLEID = U.ROLEID)",
+                     details});
   select.AddCriteria(condition);
   select.AddOrder(order);
 
@@ -54,11 +61,13 @@ TUserSummaryList FindUsers(DbClient& db, const std::string& text) {
   TSQLSubCriteria condition;
   condition.AddCriteria(found.SQLSubCriteria());
   condition.AddCriteria({"U.USERID >= 0"});
-  return Summaries(db, condition.SQLSubCriteria(), {"U.LASTNAME, U.FIRSTNAME, U.MIDDLENAME"});
+  return Summaries(db, kFoundByName, condition.SQLSubCriteria(),
+                   {"U.LASTNAME, U.FIRSTNAME, U.MIDDLENAME"});
 }
 
 TUserSummaryList FindUsersByDirectAddress(DbClient& db, const std::string& address) {
-  return Summaries(db, {"UPPER(U.DIRECTADDRESS) = UPPER(?)", address}, {"U.USERNAME"});
+  return Summaries(db, kFoundByAddress, {"UPPER(U.DIRECTADDRESS) = UPPER(?)", address},
+                   {"U.USERNAME"});
 }
 
 Sql VisibleUsers(DbClient& db, int user_id) {
@@ -84,7 +93,7 @@ Sql VisibleUsers(DbClient& db, int user_id) {
 }
 
 TUserSummaryList FindUsers(DbClient& db, const Sql& condition) {
-  return Summaries(db, condition, {"U.USERNAME"});
+  return Summaries(db, kListed, condition, {"U.USERNAME"});
 }
 
 }  // namespace station

@@ -37,6 +37,7 @@ TEST_F(UserDirectoryTest, UsersAreFoundByTheBeginningsOfTheirNames) {
   for (const auto& [text, found] : cases) EXPECT_EQ(Names(service.FindUsers(text)), found) << text;
   EXPECT_EQ(service.FindUsers("Miller")[0].FullName, "Miller^Ann");
   EXPECT_EQ(service.FindUsers("Miller")[0].Role, "ann");
+  EXPECT_EQ(service.FindUsers("Miller")[0].Group, "ann");
   EXPECT_GE(service.FindUsers("").size(), 4u);
 }
 
@@ -44,6 +45,7 @@ TEST_F(UserDirectoryTest, DirectAddressesHaveNoCase) {
   Execute("UPDATE USERLIST SET DIRECTADDRESS = 'Bob@Direct.example' WHERE USERNAME = 'bob'");
   EXPECT_THAT(Names(service.GetUserByDirectAddress("bob@direct.EXAMPLE")), ElementsAre("bob"));
   EXPECT_THAT(service.GetUserByDirectAddress(""), IsEmpty());
+  EXPECT_EQ(service.GetUserByDirectAddress("bob@direct.example")[0].Role, "") << "only who it is";
 }
 
 TEST_F(UserDirectoryTest, UsersOfFacilitiesSeeEachOther) {
@@ -55,6 +57,8 @@ TEST_F(UserDirectoryTest, UsersOfFacilitiesSeeEachOther) {
             {{"ID", user}});
   }
   EXPECT_THAT(Names(service.GetAllAccessableUserSummaryInfo(ann)), ElementsAre("ann", "bob"));
+  EXPECT_EQ(service.GetAllAccessableUserSummaryInfo(ann)[1].Role, "bob");
+  EXPECT_EQ(service.GetAllAccessableUserSummaryInfo(ann)[1].Group, "");
   CoUserInfoService of_eve(LogIn("eve"));
   EXPECT_THAT(of_eve.GetAllAccessableUserSummaryInfo(eve), SizeIs(all));
   // Neither sees more by naming the other.
