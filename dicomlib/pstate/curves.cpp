@@ -1,6 +1,7 @@
 #include "dicomlib/pstate/curves.h"
 
 #include <cstring>
+#include <ranges>
 
 #include "dcmtk/dcmdata/dctk.h"
 #include "dicomlib/item_access.h"
@@ -89,7 +90,8 @@ OFCondition DVPSCurve::read(DcmItem& image, std::uint16_t curve_group) {
 
   DVPSCurve read;
   read.group = curve_group;
-  const std::string type_of_data = text(0x0020);
+  OFString type_of_data;
+  if (DcmElement* type = FindElement(&image, tag(0x0020))) type->getOFString(type_of_data, 0);
   if (type_of_data == "ROI")
     read.type = QUENNIC_CURVE_ROI;
   else if (type_of_data != "POLY")
@@ -117,7 +119,9 @@ OFCondition DVPSCurve::getPoint(std::uint32_t index, double& x, double& y) const
 }
 
 void DVPSCurve_PList::read(DcmItem& image) {
-  for (std::uint16_t group : repeating_groups(kFirstCurveGroup)) {
+  constexpr std::size_t kGroupsWithCurves = 8;  // only activations use the other ones
+  for (std::uint16_t group :
+       repeating_groups(kFirstCurveGroup) | std::views::take(kGroupsWithCurves)) {
     auto curve = std::make_unique<DVPSCurve>();
     if (curve->read(image, group).good()) append(std::move(curve));
   }

@@ -1,6 +1,7 @@
 #include <array>
 #include <string>
 
+#include "dicomlib/pstate/curves.h"
 #include "dicomlib/pstate/filter_objects.h"
 #include "quennic.h"
 #include "tests/dicomlib/pstate/datasets.h"
@@ -18,21 +19,25 @@ struct Curve {
   std::vector<Uint16> words = {1, 2, 3, 4, 5, 65535};
   bool has_descriptor = false;
 
-  // The last value read, as text; empty when the curve is refused.
-  std::string last_y() const {
-    DcmItem image;
-    image.putAndInsertUint16({0x5010, 0x0005}, dimensions);
-    image.putAndInsertUint16({0x5010, 0x0010}, points);
-    image.putAndInsertString({0x5010, 0x0020}, type);
-    image.putAndInsertString({0x5010, 0x0030}, "mm\\HU");
-    image.putAndInsertUint16({0x5010, 0x0103}, representation);
-    if (has_descriptor) image.putAndInsertUint16({0x5010, 0x0110}, 0);
-    const DcmTag data(0x5010, 0x3000, vr);
+  void write(DcmItem& image, Uint16 group) const {
+    image.putAndInsertUint16({group, 0x0005}, dimensions);
+    image.putAndInsertUint16({group, 0x0010}, points);
+    image.putAndInsertString({group, 0x0020}, type);
+    image.putAndInsertString({group, 0x0030}, "mm\\HU");
+    image.putAndInsertUint16({group, 0x0103}, representation);
+    if (has_descriptor) image.putAndInsertUint16({group, 0x0110}, 0);
+    const DcmTag data(group, 0x3000, vr);
     if (vr == EVR_OW)
       image.putAndInsertUint16Array(data, words.data(), words.size());
     else
       image.putAndInsertUint8Array(data, reinterpret_cast<const Uint8*>(words.data()),
                                    2 * words.size());
+  }
+
+  // The last value read, as text; empty when the curve is refused.
+  std::string last_y() const {
+    DcmItem image;
+    write(image, 0x5010);
     ::DVPSCurve* curve = DVPSCurve_new();
     double x = 0, y = 0;
     std::string result;
@@ -67,6 +72,16 @@ TEST(Curves, ThatAreDamagedOrUnknownAreRefused) {
   EXPECT_EQ(Curve{.representation = 3}.last_y(), "");
   EXPECT_EQ(Curve{.representation = 5}.last_y(), "");
   EXPECT_EQ(Curve{.has_descriptor = true}.last_y(), "");
+}
+
+TEST(Curves, OfAnImageLieInTheFirstEightGroups) {
+  DcmItem image;
+  for (Uint16 group : {0x5000, 0x500E, 0x5010}) Curve{.type = " POLY "}.write(image, group);
+  Curve{.points = 4}.write(image, 0x5002);
+  DVPSCurve_PList curves;
+  curves.read(image);
+  ASSERT_EQ(curves.size(), 2u);
+  EXPECT_EQ(curves.at(1)->group, 0x500E);
 }
 
 constexpr std::int32_t kBlur[] = {1, 2, 1, 2, 4, 2, 1, 2, 1};
