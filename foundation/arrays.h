@@ -26,7 +26,10 @@ class TZRArray {
     return found == items_.end() ? -1 : static_cast<int>(found - items_.begin());
   }
   void DeleteIndex(int index) {
-    if (Has(index)) items_.erase(items_.begin() + index);
+    if (!Has(index)) return;
+    // An object goes once the others are in their places, since its end may change the list.
+    [[maybe_unused]] const Item deleted = std::exchange(items_[index], {});
+    items_.erase(items_.begin() + index);
   }
   // Takes an item out and puts it where it then has the new index.
   void Move(int index, int new_index) {
@@ -42,7 +45,7 @@ class TZRArray {
   void Swap(int index, int other_index) {
     if (Has(index) && Has(other_index)) std::swap(items_[index], items_[other_index]);
   }
-  void Clear() { items_.clear(); }
+  void Clear() { std::vector<Item>().swap(items_); }
 
   const_iterator begin() const { return items_.begin(); }
   const_iterator end() const { return items_.end(); }

@@ -68,5 +68,19 @@ TEST(Arrays, SharedObjects) {
   EXPECT_EQ(first.use_count(), 1);
 }
 
+TEST(Arrays, ObjectsThatGoFindTheListWithoutThem) {
+  struct Leaver {
+    const TZRInterfaceArray<Leaver>& list;
+    std::vector<int>& left;
+    ~Leaver() { left.push_back(list.GetCount()); }
+  };
+  std::vector<int> left;
+  TZRInterfaceArray<Leaver> array;
+  for (int i = 0; i < 4; ++i) array.Add(std::shared_ptr<Leaver>(new Leaver{array, left}));
+  array.Delete(0);
+  array.Clear();
+  EXPECT_THAT(left, ElementsAre(3, 0, 0, 0));
+}
+
 }  // namespace
 }  // namespace station
