@@ -87,9 +87,10 @@ bool TZRFileAppender::LookAgain() {
 }
 
 FileHandle TZRFileAppender::LockAgainstProcesses() const {
-  // Opened anew, since the lock would stay with file_ otherwise.
-  const std::string same_file = "/proc/self/fd/" + std::to_string(file_.Get());
-  FileHandle lock(::open(same_file.c_str(), O_RDONLY | O_CLOEXEC));
+  // Not of the file: others may hold one that was moved away before.
+  const std::filesystem::path folder =
+      file_name_.has_parent_path() ? file_name_.parent_path() : ".";
+  FileHandle lock(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
   ::flock(lock.Get(), LOCK_EX);
   return lock;
 }

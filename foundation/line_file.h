@@ -43,8 +43,8 @@ class TZRFileAppender {
   // none: somebody has moved this one away.
   bool LookAgain();
 
-  // For moving the file away: waits for other processes that are about to, and keeps them waiting
-  // as long as the result is held.
+  // For moving a file of this folder away, and for following one: waits for other processes that do
+  // so, and keeps them waiting as long as the result is held.
   FileHandle LockAgainstProcesses() const;
 
   // The number that a log's first line holds: that of the backup written before the file began.

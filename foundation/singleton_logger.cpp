@@ -183,7 +183,10 @@ void TZRSingletonLogger::SetOnAfterLogMessage(AfterLogMessage listener) {
 TZRSingletonLogger::Appender TZRSingletonLogger::FollowFile() {
   const MutexLock lock(switching_);
   const Appender log = appender_.load();
-  return !log || log->LookAgain() ? log : Reopen(log);
+  if (!log || log->LookAgain()) return log;
+  // The process that made a backup of it may still have to number the new file.
+  const FileHandle turn = log->LockAgainstProcesses();
+  return Reopen(log);
 }
 
 TZRSingletonLogger::Appender TZRSingletonLogger::Reopen(const Appender& moved) {

@@ -197,6 +197,23 @@ TEST_F(LogTest, GoesOnWhenItsFileIsMovedAway) {
   EXPECT_THAT(Messages(file), ElementsAre("Two"));
 }
 
+// Or its number would be missing, and the next backup could take the place of the latest.
+TEST_F(LogTest, WaitsForAnotherProcessToNumberTheNewFile) {
+  LogMsg("One", false);
+  TZRFileAppender other(file);
+  other.OpenForWriting();
+  FileHandle turn = other.LockAgainstProcesses();
+  fs::rename(file, folder / "station1.log");
+  std::this_thread::sleep_for(std::chrono::milliseconds(1100));
+  {
+    const std::jthread writer([] { LogMsg("Two", false); });
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    WriteWholeFile(file, std::string(kByteOrderMark) + "1\r\n");
+    turn.Close();
+  }
+  EXPECT_THAT(Messages(file), ElementsAre("1", "Two"));
+}
+
 TEST_F(LogTest, ADeviceIsNeverMoved) {
   const fs::path device = folder / "device.log";
   fs::create_symlink("/dev/null", device);
