@@ -17,6 +17,8 @@
 namespace station {
 namespace {
 
+constexpr std::uint32_t kByteArray = 0x2011;  // as the type of a variant
+
 enum class Kind : std::uint8_t { Null, False, True, Whole, Double, Text };
 
 struct ChangedValue {
@@ -251,6 +253,25 @@ T Decode(const Binary& bytes) {
   reader.Read(value);
   reader.End();
   return value;
+}
+
+Binary EncodeAsVariant(const RowSet& rows) {
+  Writer variant;
+  variant.Write(kByteArray);
+  variant.Write(Encode(rows));
+  return std::move(variant.bytes);
+}
+
+RowSet DecodeVariant(const Binary& bytes) {
+  if (bytes.empty()) return {};
+  Reader variant(bytes);
+  std::uint32_t type = 0;
+  variant.Read(type);
+  if (type != kByteArray) throw EROException("Not a variant with rows");
+  Binary rows;
+  variant.Read(rows);
+  variant.End();
+  return Decode<RowSet>(rows);
 }
 
 template Binary Encode(const RowSet&);

@@ -15,4 +15,8 @@ Binary Encode(const T& value);
 template <class T>
 T Decode(const Binary& bytes);
 
+// Rows as a variant holds them, that is, as an array of bytes: its type and its size come first.
+Binary EncodeAsVariant(const RowSet& rows);
+RowSet DecodeVariant(const Binary& bytes);
+
 }  // namespace station

@@ -72,7 +72,7 @@ TWorklistDef ReadWorklistDef(DbClient& db, const WorklistOwner& owner) {
   TWorklistDef worklists;
   worklists.OwnerID = owner.id;
   worklists.OwnerName = owner.name;
-  worklists.Data = Encode(
+  worklists.Data = EncodeAsVariant(
       TZRDataSetProvider(db, provider).GetRecords({.Params = {{"OWNER", owner.id}}}).Records);
   worklists.DefaultWorklist = DefaultWorklistName(db, owner.type, owner.id);
   return worklists;
@@ -82,7 +82,7 @@ Binary ApplyWorklistDef(DbClient& db, const WorklistOwner& owner, const TWorklis
   // Who edits the worklists of the same owner at the same time waits here.
   Value<int>(
       db, {"SELECT 1 FROM %s WHERE %s = ? WITH LOCK", owner.type.owners, owner.type.id, owner.id});
-  RowSet rows = Decode<RowSet>(changes.Data);
+  RowSet rows = DecodeVariant(changes.Data);
   if (!rows.rows.empty()) {
     const ProviderDefinition provider = Provider(owner);
     rows = TZRDataSetProvider(db, provider).ApplyUpdates(rows, /*max_errors=*/-1);
@@ -93,11 +93,11 @@ Binary ApplyWorklistDef(DbClient& db, const WorklistOwner& owner, const TWorklis
     }
   }
   SetDefaultWorklist(db, owner.type, owner.id, changes.DefaultWorklist);
-  return rows.rows.empty() ? Binary() : Encode(rows);
+  return rows.rows.empty() ? Binary() : EncodeAsVariant(rows);
 }
 
 Binary ReadStatusList(DbClient& db, const std::string& user_name) {
-  return Encode(
+  return EncodeAsVariant(
       TZRDataSetProvider(db, kStatuses).GetRecords({.Params = {{"USERNAME", user_name}}}).Records);
 }
 

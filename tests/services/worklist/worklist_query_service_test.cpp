@@ -10,6 +10,7 @@
 #include "foundation/dates.h"
 #include "foundation/utc_offset.h"
 #include "host/exceptions.h"
+#include "platform/rpc/value_reader.h"
 #include "services/worklist/date_periods.h"
 #include "services/worklist/field_objects.h"
 #include "services/worklist/worklist_definition.h"
@@ -537,18 +538,18 @@ class WorklistEditorTest : public WorklistQueryTest {
   // The rows with one more worklist.
   static TWorklistDef WithNew(TWorklistDef definition, const std::string& name,
                               const DbValue& owner = {}) {
-    RowSet rows = Decode<RowSet>(definition.Data);
+    RowSet rows = DecodeVariant(definition.Data);
     DataRow& row = rows.rows.emplace_back(rows.columns);
     row.Set(0, owner);
     row.Set("WORKLISTNAME", name);
     row.Set("MODALITY", "CT");
-    definition.Data = Encode(rows.Changes());
+    definition.Data = EncodeAsVariant(rows.Changes());
     definition.DefaultWorklist = name;
     return definition;
   }
   static StringArray Names(const TWorklistDef& definition) {
     StringArray names;
-    for (const DataRow& row : Decode<RowSet>(definition.Data).rows) {
+    for (const DataRow& row : DecodeVariant(definition.Data).rows) {
       names.push_back(row.AsString("WORKLISTNAME"));
     }
     return names;
@@ -569,9 +570,10 @@ TEST_F(WorklistEditorTest, UsersEditTheirOwnWorklists) {
   EXPECT_THAT(info.RoleList, ElementsAre("smith"));
   EXPECT_THAT(info.UserList, IsEmpty());
   EXPECT_EQ(info.CriteriaFields.size(), 32u);
-  EXPECT_EQ(Decode<RowSet>(info.StatusList).rows.front().AsString("STATUS"), "READ");
+  EXPECT_EQ(DecodeVariant(info.StatusList).rows.front().AsString("STATUS"), "READ");
   const TWorklistDef mine = *info.MyWorklistDef;
   EXPECT_THAT(Names(mine), IsEmpty());
+  EXPECT_EQ(UnreadBytes(mine.Data).Plain<std::uint32_t>(), 8209u) << "as front ends expect it";
 
   TWorklistUpdateRequest update;
   update.MyWorklistDef = WithNew(mine, "Mine");
@@ -638,9 +640,9 @@ TEST_F(WorklistEditorTest, AdministratorsEditThoseOfRoles) {
   EXPECT_THAT(Names(shared), ElementsAre("Shared"));
   EXPECT_EQ(shared.DefaultWorklist, "Shared");
 
-  RowSet rows = Decode<RowSet>(shared.Data);
+  RowSet rows = DecodeVariant(shared.Data);
   rows.rows[0].Set("WORKLISTNAME", "Renamed");
-  shared.Data = Encode(rows.Changes());
+  shared.Data = EncodeAsVariant(rows.Changes());
   pending.PendingDef = shared;
   EXPECT_THAT(Names(*service.GetWorklistDefForRole(pending).WorklistDef), ElementsAre("Renamed"));
   EXPECT_EQ(Open(LogIn("smith"), "").CurrentWorklist, "*Renamed");
@@ -664,9 +666,9 @@ TEST_F(WorklistEditorTest, ASlipInTheCriteriaIsToldBeforeItIsSaved) {
   const TWorklistDef empty = *service.GetWorklistDefForRole(request).WorklistDef;
   const auto save = [&](const std::string& criteria) {
     request.PendingDef = WithNew(empty, "Open");
-    RowSet rows = Decode<RowSet>(request.PendingDef->Data);
+    RowSet rows = DecodeVariant(request.PendingDef->Data);
     rows.rows.front().Set("CRITERIA", criteria);
-    request.PendingDef->Data = Encode(rows);
+    request.PendingDef->Data = EncodeAsVariant(rows);
     service.GetWorklistDefForRole(request);
   };
   const TZRGWLFObjectBO slip[] = {{1, "(S.SEX = 'F'"}};
