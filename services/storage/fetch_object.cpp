@@ -89,15 +89,16 @@ void UpdateFromDatabase(DbClient& db, TZRDicomObject& object) {
 
 Binary FetchObject(DbClient& db, TEnhancedSeriesObjectDescriptor& object) {
   const std::optional<StoredPlace> place = FindPlace(db, object.SOPInstanceUID);
+  const bool had_file = place || !object.LocalFileID.empty();
   object.FileExists = place.has_value();
   object.VolumeID = place ? place->VolumeID : "";
-  if (place) object.LocalFileID = place->LocalFileID;
+  object.LocalFileID = place ? place->LocalFileID : "";
   if (const auto read = place ? Read(*place, object.SOPInstanceUID) : nullptr) {
     UpdateFromDatabase(db, *read);
     Transcode(*read, object.RequestedCompressionType, object.RequestedCompressionRatio);
     return read->ToBytes();
   }
-  if (object.LocalFileID.empty()) return {};
+  if (!had_file) return {};
   if (!Configuration().System().ArchiveSiteID.GetValue().empty()) {
     Call(db, "ADD_RETRIEVEQUEUE", {{"SOPINSTANCEUID", object.SOPInstanceUID}});
   } else if (place && !GlobalDICOMFileSystem().FileExists(place->VolumeID, place->LocalFileID)) {

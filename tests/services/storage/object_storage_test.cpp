@@ -319,8 +319,12 @@ TEST_F(ObjectStorageTest, AnObjectComesInTheWantedSyntaxWithItsCorrections) {
   bool exists;
   storage_.GetObjectAndCheckDicomObjectExists(Wanted(ct_.SOPInstanceUID()), exists);
   EXPECT_TRUE(exists);
-  storage_.GetObjectAndCheckDicomObjectExists(Wanted("1.9"), exists);
+  auto deleted = Wanted("1.9");
+  deleted.LocalFileID = found->LocalFileID;
+  storage_.GetObjectAndCheckDicomObjectExists(deleted, exists);
   EXPECT_FALSE(exists);
+  storage_.GetObjectAndDBInfo(deleted, found);
+  EXPECT_EQ(found->LocalFileID, "") << "where the caller has last seen it";
 }
 
 TEST_F(ObjectStorageTest, FilesAreReadOnlyByUsersWhoSeeTheirPatient) {
