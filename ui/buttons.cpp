@@ -136,10 +136,12 @@ void TZRdxBarLargeGlyphButton::Zoom(double factor) {
 }
 
 void TZRdxBarLargeGlyphButton::RegenerateGlyphs() {
+  const auto* picture = std::get_if<GlyphPicture>(&glyph_);
+  if (picture && picture->AllSizesGlyph.isNull()) return emit changed();  // the old icons stay
   QIcon icon;
   for (const int size : {IconSize(), kMenuIcon}) {
-    if (const auto* picture = std::get_if<GlyphPicture>(&glyph_)) {
-      if (!picture->AllSizesGlyph.isNull()) icon.addPixmap(picture->Scaled(size));
+    if (picture) {
+      icon.addPixmap(picture->Scaled(size));
     } else {
       auto glyph = std::get<TZRCanvasD2DLabel>(glyph_);
       glyph.BackgroundColorDisabled = IsDarkSkinActive() ? 0x363636 : 0xC0C0C0;

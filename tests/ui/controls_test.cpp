@@ -115,8 +115,10 @@ TEST(Buttons, OfToolbarsGrowWithTheForm) {
   EXPECT_GT(button->sizeHint().height(), 40 + button->fontMetrics().height());
   EXPECT_EQ(item.icon().actualSize({40, 40}), QSize(40, 40));
   EXPECT_EQ(item.icon().actualSize({16, 16}), QSize(16, 16));
+  item.SetGlyph(GlyphPicture{});  // as of a file that isn't there
   dynamic_cast<IEasySize&>(*button).ResizeSelf(1);
   EXPECT_EQ(button->iconSize(), QSize(32, 32));
+  EXPECT_FALSE(item.icon().isNull());
 
   std::string calls;
   item.OnBeforeClick = [&] { calls += "before "; };
