@@ -24,8 +24,13 @@ std::set<DcmTagKey> tags_of(DcmItem& item) {
   return tags;
 }
 
-bool is_equal(const DcmElement* one, const DcmElement* other) {
-  return one && other ? one->compare(*other) == 0 : one == other;
+// DCMTK takes all texts of some representations for one, such as those of findings.
+bool is_equal(DcmElement* one, DcmElement* other) {
+  if (!one || !other) return one == other;
+  OFString text, other_text;
+  return one->compare(*other) == 0 &&
+         (!one->isaString() || (one->getOFStringArray(text).good() &&
+                                other->getOFStringArray(other_text).good() && text == other_text));
 }
 
 std::unique_ptr<DcmElement> copy_of(const DcmElement* element) {
@@ -97,8 +102,8 @@ ForeignElements::Differences ForeignElements::compare(DcmItem& came, DcmItem& wr
   tags.merge(tags_of(written));
   Differences differences;
   for (const DcmTagKey& tag : tags) {
-    const DcmElement* const before = FindElement(&came, tag);
-    const DcmElement* const after = FindElement(&written, tag);
+    DcmElement* const before = FindElement(&came, tag);
+    DcmElement* const after = FindElement(&written, tag);
     if (!is_equal(before, after)) differences.push_back({tag, copy_of(before), copy_of(after)});
   }
   return differences;

@@ -324,6 +324,13 @@ TEST(Report, IsReadAndKeptWhateverKindsOfItemsItHas) {
   EXPECT_STREQ(DCMGetDICOMTagStr(name, 0x0008, 0x0104), "Finding");
   reference = DCMGetDICOMTagSQ(dataset, 0x0040, 0xA730, 3);
   EXPECT_EQ(DCMGetDICOMTagUint32(reference, 0x0040, 0xDB73), 9u);
+
+  TSRDocumentTree_goToRoot(tree);
+  TSRDocumentTree_goDown(tree);
+  TZRContentItem_setStringValue(TSRDocumentTree_getCurrentContentItem(tree), "3 rows");
+  EXPECT_TRUE(TSRDocument_write(report.get(), object.get()));
+  table = DCMGetDICOMTagSQ(dataset, 0x0040, 0xA730, 0);
+  EXPECT_STREQ(DCMGetDICOMTagStr(table, 0x0040, 0xA160), "3 rows");
 }
 
 TEST(Report, IsSavedAsAFileThatDcmtkValidates) {
