@@ -123,6 +123,10 @@ DbRow InstanceStep::NewRow(const std::string& series_uid) const {
 void InstanceStep::TellObject() {
   auto& attribute = object_.SeriesObjectAttribute;
   changes_.Set(attribute.InstanceNumber, row_.AsInteger("OBJECTNUMBER"));
+  constexpr int kMadeHere = -1;  // no device has acquired it
+  if (attribute.AcquisitionNumber() == kMadeHere) {
+    changes_.Set(attribute.AcquisitionNumber, attribute.InstanceNumber());
+  }
   changes_.OnUndo([&attribute, name = attribute.FileName(), volume = attribute.VolumeID] {
     attribute.SetFileName(name);
     attribute.VolumeID = volume;

@@ -637,6 +637,15 @@ TEST_F(PatientsApartTest, SeriesMayBeNumberedFromZero) {
   EXPECT_EQ(Rows("SELECT OBJECTNUMBER FROM SERIESOBJECTS ORDER BY 1"), "0; 1; 2");
 }
 
+TEST_F(PatientsApartTest, WhatIsMadeHereGetsBothOfItsNumbers) {
+  Import(*MakeObject(1));
+  auto object = MakeObject(2);
+  object->SetAsNew();
+  Import(*object);
+  EXPECT_EQ(object->SeriesObjectAttribute.InstanceNumber(), 2);
+  EXPECT_EQ(object->SeriesObjectAttribute.AcquisitionNumber(), 2);
+}
+
 TEST_F(PatientsApartTest, SeveralMayHaveTheLargestNumber) {
   for (const int number : {1, 2, 3, 4}) {
     auto object = MakeObject(number);
