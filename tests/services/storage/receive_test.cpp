@@ -483,10 +483,10 @@ TEST_F(ReceiveTest, OrdersThatAreGroupedAreDoneByTheSameImages) {
 TEST_F(ReceiveTest, OfDevicesWithOneTitleTheOneThatSendsIsNamed) {
   Execute(
       "INSERT INTO SERVICELIST (SERVICEID, SERVICENAME, AETITLE, NETWORKNAME)"
-      " VALUES (8, 'Second', 'CT1', '10.0.0.8')");
+      " VALUES (8, 'Second', 'CT1', 'CT-East')");
   Execute("INSERT INTO RECEIVESERVICE (SERVICEID) VALUES (8)");
   CoObjectStorageService(FrontEnd())
-      .StoreObjectWithOption(Bytes(*CTImage().Make()), "", true, false, "CT1", "", "10.0.0.8");
+      .StoreObjectWithOption(Bytes(*CTImage().Make()), "", true, false, "CT1", "", "ct-east");
   EXPECT_EQ(Number("SELECT SERVICEID FROM RECEIVELIST"), 8);
 }
 
