@@ -363,7 +363,7 @@ class TAuditLogService : public TZRSecureRemoteADODataModule, public IAuditLogSe
     TSQLSelect log = SealedRows(kActivityAudit);
     log.AddCriteria(Within("T.ACTIVITYDATETIME", StartDate, EndDate));
     log.AddCriteria(Chosen("T.ACTIVITYTYPE", ActivityType));
-    log.AddCriteria(Chosen("T.USERNAME", UserName));
+    log.AddCriteria(DoneBy(UserName));
     AddPage(log, "T.ENTRYID", NewSearch, LastEntryID, QueryMaxRecords);
     return ReadSealed<TZRActivityAuditInfoList>(*this, kActivityAudit, log);
   }

@@ -273,6 +273,7 @@ TEST_F(AuditLogTest, WhatColleaguesDidStaysInSightUnderTheirFormerNames) {
     LogStudy(1, name, name);
     LogPatient("1", name, name);
     Insert("PRINTLOG", {{"TIMEFINISHED", Now()}, {"USERNAME", name}, {"SERVICENAME", name}});
+    Insert("ACTIVITYAUDIT", {{"ACTIVITYTYPE", "LOGIN"}, {"USERNAME", name}});
   }
   Execute("EXECUTE PROCEDURE MERGEUSERS(:ONE, :OTHER)", {{"ONE", former}, {"OTHER", smith}});
   Execute("UPDATE USERLIST SET USERNAME = 'jones' WHERE USERNAME = 'smith'");
@@ -284,6 +285,7 @@ TEST_F(AuditLogTest, WhatColleaguesDidStaysInSightUnderTheirFormerNames) {
   EXPECT_THAT(log.GetStudyLogList(0, 0, 0, 0, 0, "", "", "", "", "", "jones", true, 0, 9),
               SizeIs(2));
   EXPECT_THAT(log.GetPatientLogList(0, 0, 0, "", "", "", "jones", true, 0, 9), SizeIs(2));
+  EXPECT_THAT(log.GetActivityAuditList(0, 0, "", "jones", true, 0, 9), SizeIs(2));
   for (const char* chosen : {"", "jones"}) {
     for (const StringArray& accessible : {StringArray{}, StringArray{"jones"}}) {
       EXPECT_THAT(log.GetPrintLogList(0, 0, 0, "", chosen, true, 0, 9, false, accessible),
