@@ -240,9 +240,14 @@ bool CompressDDO(DataObject& object, QuennicTransferSyntax syntax, int quality, 
     case QUENNIC_SYNTAX_JPEG_2000:
       choices = {syntax};
       break;
-    default:
-      if (IsEncapsulated(syntax)) return true;
+    case QUENNIC_SYNTAX_IMPLICIT:
+    case QUENNIC_SYNTAX_EXPLICIT:
+    case QUENNIC_SYNTAX_BIG_ENDIAN:
+    case QUENNIC_SYNTAX_DEFLATED:
       choices = {syntax};
+      break;
+    default:  // not made here
+      return true;
   }
   if (!HasDecoder(current)) return false;
   choices.push_back(QUENNIC_SYNTAX_DEFLATED);

@@ -84,6 +84,17 @@ TEST(TransferSyntaxes, OfOtherNativePixelsBecomeExplicit) {
   EXPECT_TRUE(DCMSaveDDO(read.get(), path.c_str()));
 }
 
+TEST(TransferSyntaxes, ThatTheLibraryDoesntMakeLeaveAnObjectAsItIs) {
+  const Image image;
+  for (int32_t syntax : {QUENNIC_SYNTAX_JPIP, QUENNIC_SYNTAX_JPIP_DEFLATED,
+                         QUENNIC_SYNTAX_BIG_ENDIAN_IMPLICIT, QUENNIC_SYNTAX_JPEG_XL}) {
+    const ObjectOwner object = image.holding(image.counting());
+    ASSERT_TRUE(DCMCompressDDO(object.get(), QUENNIC_SYNTAX_EXPLICIT, 90, 1, true, false));
+    EXPECT_TRUE(DCMCompressDDO(object.get(), syntax, 90, 1, true, false));
+    EXPECT_EQ(DCMGetDICOMXferEnum(object.get()), QUENNIC_SYNTAX_EXPLICIT) << syntax;
+  }
+}
+
 // Stations that trust such a table would fetch wrong frames.
 TEST(ExtendedOffsetTable, GoesWhenFramesChange) {
   const Image image{.rows = 8, .columns = 8, .bits_allocated = 8, .bits_stored = 8, .frames = 3};
