@@ -35,9 +35,11 @@ std::uint64_t stored_length(const StoredFrames& frames) {
 StoredFrames all_frames(DataObject& object) {
   StoredFrames frames(object);
   if (!frames.holds(frames.count() - 1)) throw CodecError("the object lacks some of its frames");
-  const std::uint64_t native =
-      std::uint64_t{frames.count()} * decoded_format(frames.format()).native_bytes();
-  if (!is_plausible(native, stored_length(frames)))
+  // Blank frames take next to nothing, and a film may consist of them.
+  constexpr std::uint64_t kBlankFilm = 1 << 30;
+  const std::uint64_t frame = decoded_format(frames.format()).native_bytes();
+  const std::uint64_t all = frame * frames.count(), stored = stored_length(frames);
+  if (!is_plausible(all <= kBlankFilm ? frame : all, stored))
     throw CodecError("the object declares more pixels than its data can hold");
   return frames;
 }

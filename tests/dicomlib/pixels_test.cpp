@@ -138,6 +138,16 @@ TEST(Frames, AreRefusedWhereTheDataCanNotHoldThem) {
   }
 }
 
+TEST(Frames, OfABlankFilmComeBackOutOfTheFewBytesThatTheyTake) {
+  const Image film{.rows = 2048, .columns = 2048, .frames = 9};
+  const Bytes blank(film.frame_bytes() * film.frames);
+  const ObjectOwner object = film.holding(blank);
+  for (const int32_t syntax : {QUENNIC_SYNTAX_JPEG_2000_LOSSLESS, QUENNIC_SYNTAX_EXPLICIT}) {
+    EXPECT_TRUE(DCMCompressDDO(object.get(), syntax, 100, 0, true, false));
+    EXPECT_EQ(DCMGetDICOMXferEnum(object.get()), syntax);
+  }
+}
+
 TEST(Frames, OfOneBitBeginEveryRowWithANewByte) {
   // Ten columns and two rows, twice: the bits follow each other without a gap.
   const Image image{.rows = 2, .columns = 10, .bits_allocated = 1, .bits_stored = 1, .frames = 2};
