@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "data/access/or_null.h"
 #include "foundation/dates.h"
 #include "foundation/guid.h"
 #include "foundation/text.h"
@@ -180,17 +181,16 @@ std::string FindRecipients(DbClient& db, TMessageInfo& message) {
   for (TMessageToUserInfo& recipient : message.ToUserList) {
     const std::string& address = recipient.MessagingAddress;
     if (recipient.AddressType == kUserAddress) {
-      // A recipient who is named by a number has to be there as well, and may be without an
-      // address. Whoever wrote the message that is answered may have another name by now, and
-      // somebody else that one.
+      // Whoever wrote the message that is answered may have another name by now, and somebody else
+      // that one. Only an account that is gone gives way to the one that has its name.
       OpenQuery user(
           db, {"SELECT U.USERID, R.CANACCESSMESSAGING, U.USERNAME FROM USERLIST U"
                " JOIN ROLELIST R ON R.ROLEID = U.ROLEID"
-               " WHERE U.USERID = IIF(? < 0, COALESCE("
-               "(SELECT W.USERID FROM MESSAGES M JOIN USERLIST W ON W.USERID = M.FROMUSERID"
-               " WHERE M.MESSAGEID = ? AND M.ADDRESSTYPE = 0 AND M.FROMUSERADDRESS = ?),"
-               " USER_CALLED(?)), ?)",
-               recipient.UserID, message.ReplyMessageID, address, address, recipient.UserID});
+               " WHERE U.USERID = COALESCE("
+               "(SELECT W.USERID FROM USERLIST W WHERE W.USERID = COALESCE(CAST(? AS INTEGER),"
+               " (SELECT M.FROMUSERID FROM MESSAGES M WHERE M.MESSAGEID = ?"
+               " AND M.ADDRESSTYPE = 0 AND M.FROMUSERADDRESS = ?))), USER_CALLED(?))",
+               OrNull(recipient.UserID), message.ReplyMessageID, address, address});
       if (!user.Fetch()) return "Invalid address : " + address;
       if (user[1].AsString() != "Y")
         return "User " + user[2].AsString() + " has no messaging privilege";

@@ -214,8 +214,11 @@ TEST_F(ConversationTest, WhoGetsAnotherNameCanBeAnsweredAndSendsDrafts) {
   TMessageInfo answer = Letter(bob, {"ANN"});
   answer.ReplyMessageID =
       Number("SELECT MAX(MESSAGEID) FROM MESSAGES WHERE STATUS = 0 AND FROMUSERADDRESS = 'ANN'");
-  EXPECT_EQ(bob.Sends(answer), "");
-  EXPECT_THAT(eve.Sees(), SizeIs(1));
+  for (const int former : {-1, 9999}) {  // as drafts name their recipients
+    answer.ToUserList[0].UserID = former;
+    EXPECT_EQ(bob.Sends(answer), "");
+  }
+  EXPECT_THAT(eve.Sees(), SizeIs(2));
 }
 
 TEST_F(ConversationTest, ADraftKeepsItsAttachmentsUntilItIsSent) {
