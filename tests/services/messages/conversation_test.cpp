@@ -547,7 +547,10 @@ TEST_F(ConversationTest, TheAddressBookOffersWhoCanBeReached) {
       {{"ID", bob.id}});
   TMessageGetAddressQueryInfo query;
   query.IsUserType = query.IsMailBoxType = true;
-  query.SearchQuery = "rob";
+  for (const char* typed : {"bob, rob", "rob"}) {
+    query.SearchQuery = typed;
+    EXPECT_THAT(ann.Messages().GetAddressList(query), SizeIs(1)) << typed;
+  }
   const TMessageAddressInfoList found = ann.Messages().GetAddressList(query);
   ASSERT_THAT(found, SizeIs(1));
   EXPECT_EQ(found[0].Address, "BOB");
