@@ -80,6 +80,10 @@ TEST_F(RegistrationTest, AFormComesBackAsItWasFilledIn) {
   EXPECT_EQ(read.ContactCity, "Llanfairpwllgwyngyllgoge");
   EXPECT_EQ(read.EmergencyLastName.size(), 64) << "a newcomer isn't refused for it";
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTMODULE WHERE LANGUAGE = 'de'"), 1);
+  Insert(
+      "CONFIG",
+      {{"USERNAME", "SYSTEM"}, {"ITEM", "Allow Editing of Patient Language"}, {"BOOLVALUE", "N"}});
+  EXPECT_EQ(desk_.GetPatientRegistration(patient.InternalPatientID).Language, "de");
 
   patient.Race = "";
   patient.FirstName = std::string(70, 'x');
