@@ -122,7 +122,8 @@ class TPatientAlertService : public TZRSecureRemoteADODataModule, public IPatien
     info.Status = result.info.Status;
     info.ErrorCode = result.info.ErrorCode;
     info.ErrorMessage = result.info.ErrorMessage;
-    info.ErrorRoleID = result.missing_role;
+    const bool is_saved = info.Status == TDBResultStatus::dbrsSuccess;
+    info.ErrorRoleID = is_saved ? 0 : result.missing_role;
     return info;
   }
 

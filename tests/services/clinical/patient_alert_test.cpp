@@ -105,6 +105,7 @@ TEST_F(PatientAlertTest, AnAlertWaitsForWhoeverDeletesItsPatient) {
 }
 
 TEST_F(PatientAlertTest, WhatCantBeSavedIsNamedAndTheRestStays) {
+  EXPECT_EQ(Save({}).ErrorRoleID, 0);
   const auto half_seen = Save({Alert("Half", {1, 999}), Alert("Whole", {1}), Alert("Unseen", {})});
   EXPECT_EQ(half_seen.ErrorCode, 21);
   EXPECT_EQ(half_seen.ErrorRoleID, 999);
