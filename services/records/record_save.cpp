@@ -291,6 +291,10 @@ int SavePatientRecord(DbClient& db, const TPatientRecord& patient, const StudyEd
       if (stored && IsSameRecord(row, *stored, TPatientRecord::Type, "PatientTimeStamp")) {
         return key;
       }
+      // Forms without a date send 0, too, which is a day that some systems write.
+      if (row.DateOfBirth == 0 && stored && stored->DateOfBirth == 0) {
+        columns.push_back({"BIRTHDATE", TDateTime(0)});
+      }
       if (kPatientRecords.Update(db, row, columns)) {
         AuditPatient(db, key, editor.user_name, "PATIENT UPDATED");
         return key;

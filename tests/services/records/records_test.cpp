@@ -89,6 +89,10 @@ TEST_F(RecordsTest, PatientIsStoredAsFilledIn) {
   form.DateOfBirth = kNoDate;
   form.Address.clear();
   EXPECT_EQ(Save(form).DateOfBirth, kNoDate);
+  Execute("UPDATE PATIENTMODULE SET BIRTHDATE = '1899-12-30' WHERE PATIENTID = 'P''1'");
+  form.DateOfBirth = 0;
+  form.Address = "Elm Street";
+  EXPECT_EQ(Save(form).DateOfBirth, 0) << "as it was read";
 
   std::string umlauts = "x";
   for (int i = 0; i < 200; ++i) umlauts += "ä";
