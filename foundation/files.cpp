@@ -100,8 +100,9 @@ fs::path CDFilesFolder() {
   return FolderInTemp("TOLVANE/CD Files");
 }
 
-fs::path ZRGetUniqueFileName(std::string_view prefix, const fs::path& folder,
+fs::path ZRGetUniqueFileName(std::string_view prefix, const fs::path& wanted_folder,
                              std::string_view extension) {
+  const fs::path folder = wanted_folder.empty() ? TempBaseFolder() : wanted_folder;
   fs::create_directories(folder);
   std::string name(prefix);
   name += CreateGUIDStr();
@@ -110,7 +111,7 @@ fs::path ZRGetUniqueFileName(std::string_view prefix, const fs::path& folder,
 }
 
 fs::path ZRGetTempFileNameWithPrefix(std::string_view prefix, std::string_view extension) {
-  return ZRGetUniqueFileName(prefix, TempBaseFolder(), extension);
+  return ZRGetUniqueFileName(prefix, {}, extension);
 }
 
 fs::path ZRGetTempFileName(std::string_view extension) {

@@ -44,6 +44,7 @@ TEST(TempFiles, HaveNewNames) {
   EXPECT_THAT(ZRGetTempFileNameWithPrefix("1.2.840", "").filename().string(),
               MatchesRegex("1\\.2\\.840[0-9A-F]{32}"));
   EXPECT_NE(ZRGetTempFileName("tmp"), ZRGetTempFileName("tmp"));
+  EXPECT_EQ(ZRGetUniqueFileName("x", {}, "").parent_path(), TempBaseFolder());
   EXPECT_THAT(CreateGUIDStrWithDashes(),
               MatchesRegex("[0-9A-F]{8}-[0-9A-F]{4}-[0-9A-F]{4}-[0-9A-F]{4}-[0-9A-F]{12}"));
 
