@@ -41,7 +41,7 @@ class TLogStudyAppointmentHistoryService : public TZRSecureRemoteADODataModule,
                                            PresentStudyUID(*this, entry.StudyUID).value_or("")}
                                : Statement{"SELECT INTERNALSTUDYID, STATUSORDER FROM PATIENTSTUDY"
                                            " WHERE INTERNALSTUDYID = ?",
-                                           entry.InternalStudyID});
+                                           PresentStudyKey(*this, entry.InternalStudyID)});
     if (!study.Fetch()) {
       throw EZRRemoteException(
           "Cannot find the specified study - " +

@@ -21,9 +21,13 @@ TEST_F(AppointmentHistoryTest, HoldsAppointmentsOfStudiesThatHaveNotBegun) {
   entry.StudyUID = Uid(1);
   entry.StartTime = 0;
   service.LogStudyAppointmentHistory(entry);
-  Insert("STUDYUIDHISTORY", {{"INTERNALSTUDYID", 1}, {"STUDYINSTANCEUID", "9.9"}});
+  Insert("STUDYUIDHISTORY",
+         {{"INTERNALSTUDYID", 1}, {"STUDYINSTANCEUID", "9.9"}, {"FORMERKEY", 9}});
   entry.StudyUID = "9.9";  // which has joined the study since
   service.LogStudyAppointmentHistory(entry);
+  entry.InternalStudyID = 9;
+  service.LogStudyAppointmentHistory(entry);
+  entry.InternalStudyID = -1;
   for (const std::string& uid : {Uid(2), Uid(3), std::string()}) {
     entry.StudyUID = uid;
     service.LogStudyAppointmentHistory(entry);
@@ -32,7 +36,7 @@ TEST_F(AppointmentHistoryTest, HoldsAppointmentsOfStudiesThatHaveNotBegun) {
   Execute("UPDATE GROUPLIST SET ACCESSTYPE = 1 WHERE GROUPNAME = 'GUEST'");
   entry.StudyUID = Uid(1);
   CoLogStudyAppointmentHistoryService(LogIn("GUEST")).LogStudyAppointmentHistory(entry);
-  EXPECT_EQ(Number("SELECT COUNT(*) FROM APPOINTMENTLOG"), 3);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM APPOINTMENTLOG"), 4);
   EXPECT_EQ(Number("SELECT COUNT(STARTTIME) FROM APPOINTMENTLOG"
                    " WHERE INTERNALSTUDYID = 1 AND RESOURCENAME = 'CT 1'"
                    " AND UPDATEUSERNAME = 'admin'"),
