@@ -4,13 +4,17 @@
 #include <boost/algorithm/string/split.hpp>
 #include <vector>
 
+#include "foundation/text.h"
+
 namespace station {
 
 TDicomAddress TDicomAddress::FromFullAddress(std::string_view text) {
   std::vector<std::string> parts;
   boost::split(parts, text, boost::is_any_of("^"));
   if (parts.size() == 5) {
-    parts[1] = parts[0] + ", " + parts[1];
+    // Many senders leave the second line empty.
+    const bool has_both = !Trim(parts[0]).empty() && !Trim(parts[1]).empty();
+    parts[1] = parts[0] + (has_both ? ", " : "") + parts[1];
     parts.erase(parts.begin());
   }
   parts.resize(4);

@@ -109,6 +109,7 @@ TEST(Address, SplitsAndJoins) {
       {"5 Main St^Town^NY^12345", "5 Main St", "12345", "5 Main St^Town^NY^12345"},
       {"House^5 Main St^Town^NY^12345", "House, 5 Main St", "12345",
        "House, 5 Main St^Town^NY^12345"},
+      {"5 Main St^^Town^NY^12345", "5 Main St", "12345", "5 Main St^Town^NY^12345"},
       {"5 Main St^Town", "5 Main St", "", "5 Main St^Town^^"},
       {"\"House\" 5^Town^NY^1", "\"House\" 5", "1", "\"House\" 5^Town^NY^1"},
       {"", "", "", ""},
