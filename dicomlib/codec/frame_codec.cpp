@@ -230,7 +230,7 @@ void narrow_samples(std::span<const std::uint8_t> samples, const FrameFormat& de
 }
 
 bool is_plausible(std::uint64_t native_bytes, std::uint64_t stored_bytes) {
-  constexpr std::uint64_t kModerate = 64 << 20;
+  constexpr std::uint64_t kModerate = 160 << 20;  // scanned films, which may be blank
   constexpr std::uint64_t kHighestRatio = 2000;
   return native_bytes <= kModerate || native_bytes / kHighestRatio <= stored_bytes;
 }
