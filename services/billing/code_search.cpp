@@ -101,6 +101,12 @@ TDiagCodeList Diagnoses(DbClient& db, const Sql& condition, const DiagnosisKind&
 
 }  // namespace
 
+// Two conditions, since an index serves each.
+Sql BeginsWithCode(SqlName column, const std::string& code) {
+  if (code.empty()) return {};
+  return {"(%s STARTING WITH ? OR %s STARTING WITH ?)", column, code, column, ZRUpperCase(code)};
+}
+
 // Sorting the codes that have a frequent word takes longer than finding them, so these are read in
 // the order of an index until there are enough. For a rare word that would mean to read all of them
 // in that order, which takes longer still: what it finds is sorted, by an expression because no
@@ -168,17 +174,14 @@ TProcAndStudyDetailSummaryListInfo FindProceduresByDescription(DbClient& db,
 
 TProcAndStudyDetailSummaryListInfo FindProcedures(DbClient& db, const StringArray& words) {
   const std::string code = FirstCode(words);
-  return Procedures(db,
-                    Either(code.empty() ? Sql() : Sql("P.PROCCODENAME STARTING WITH ?", code),
-                           DescribesProcedure(words)),
+  return Procedures(db, Either(BeginsWithCode(kProcedures.code, code), DescribesProcedure(words)),
                     Order::Description);
 }
 
 TDiagCodeList FindDiagnosesByCode(DbClient& db, const std::string& text,
                                   const DiagnosisKind& kind) {
   const std::string code = Code(text);
-  return Diagnoses(db, code.empty() ? Sql() : Sql("D.DIAGCODENAME STARTING WITH ?", code), kind,
-                   Order::Code);
+  return Diagnoses(db, BeginsWithCode(kDiagnoses.code, code), kind, Order::Code);
 }
 
 TDiagCodeList FindDiagnosesByDescription(DbClient& db, const StringArray& words,
@@ -190,7 +193,7 @@ TDiagCodeList FindDiagnoses(DbClient& db, const StringArray& words, const Diagno
   const std::string code = FirstCode(words);
   return Diagnoses(db,
                    code.empty() ? Sql()
-                                : Either({"D.DIAGCODENAME STARTING WITH ?", code},
+                                : Either(BeginsWithCode(kDiagnoses.code, code),
                                          Describes(kDiagnoses.description, words)),
                    kind, Order::Description);
 }

@@ -28,6 +28,9 @@ TDiagCodeList FindDiagnosesByDescription(DbClient& db, const StringArray& words,
                                          const DiagnosisKind& kind);
 TDiagCodeList FindDiagnoses(DbClient& db, const StringArray& words, const DiagnosisKind& kind);
 
+// Codes are in capitals, also where somebody types small letters. Empty without a code.
+Sql BeginsWithCode(SqlName column, const std::string& code);
+
 // Throw EZRParamInvalidException when there is no such code.
 void CheckProcedure(DbClient& db, int code);
 void CheckDiagnosis(DbClient& db, int code);

@@ -114,9 +114,9 @@ class TRISStudyTypesService : public TZRSecureRemoteADODataModule, public IRISSt
                 from_beginning ? SqlName("STARTING WITH") : SqlName("CONTAINING"), ASearchCriteria,
                 in_use});
     if (found.empty()) {
-      found = ReadProcedures(*this, {"WHERE P.PROCCODENAME STARTING WITH ? AND %s"
-                                     " ORDER BY P.PROCCODENAME, P.DESCRIPTION",
-                                     TrimAndTruncate(ASearchCriteria, 64), in_use});
+      const Sql code = BeginsWithCode("P.PROCCODENAME", TrimAndTruncate(ASearchCriteria, 64));
+      found = ReadProcedures(*this, {"WHERE %s AND %s ORDER BY P.PROCCODENAME, P.DESCRIPTION",
+                                     code.empty() ? Sql("1 = 1") : code, in_use});
     }
     return found;
   }

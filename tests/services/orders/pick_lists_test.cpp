@@ -190,6 +190,7 @@ TEST_F(PickListsTest, CodesAndStudyTypesAreFoundByTheirWords) {
               ElementsAre("J45", "O80"));
   EXPECT_THAT(diagnoses(forms_.FindDiagCodesWithDiagDescription({"asthma"}, "M", 1)),
               ElementsAre("J45"));
+  EXPECT_THAT(diagnoses(forms_.FindDiagCodesWithDiagCode("j4", "F", 1)), ElementsAre("J45"));
   EXPECT_THAT(diagnoses(forms_.FindDiagCodesWithDiagCode("N4", "F", 1)), IsEmpty());
   EXPECT_THAT(diagnoses(forms_.FindDiagCodesWithDiagCode("N4", "", 2)), IsEmpty());
   EXPECT_THAT(diagnoses(forms_.FindDiagCodesWithDiagCodeOrDesc({"", "asthma"}, "", 1)), IsEmpty());
