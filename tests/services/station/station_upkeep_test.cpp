@@ -49,6 +49,8 @@ TEST_F(StationUpkeepTest, TheSystemLogIsReadPageByPage) {
   EXPECT_THAT(read("ALL", 0, 2), ElementsAre(three, two));
   EXPECT_THAT(read("", first + 1, 2), ElementsAre(one));
   EXPECT_THAT(read("smith", 0, 9), ElementsAre(three, two));
+  Execute("UPDATE USERLIST SET USERNAME = 'jones' WHERE USERNAME = 'smith'");
+  EXPECT_THAT(read("jones", 0, 9), ElementsAre(three, two)) << "under the former name";
 }
 
 TEST_F(StationUpkeepTest, ABackupIsKnownByItsProcess) {
