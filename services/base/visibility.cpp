@@ -82,7 +82,7 @@ bool SeesPatientWithoutStudies(DbClient& db, const TDetailedUser& user, int pati
   TSQLSelect search({"SELECT 1 FROM PATIENTMODULE P"});
   search.AddCriteria({"P.INTERNALPATIENTID = ?", patient});
   search.AddCriteria({"%s", kHasNoStudy});
-  search.AddCriteria(VisibleIssuers(user, "P.ISSUEROFPATIENTID"));
+  search.AddCriteria(PatientsOfVisibleIssuers(user, "P.ISSUEROFPATIENTID", "P.INTERNALPATIENTID"));
   return Value<int>(db, search).has_value();
 }
 
@@ -99,6 +99,16 @@ Sql VisibleIssuers(const TDetailedUser& user, SqlName issuer_column) {
   const StringArray& issuers = user.Group->VisibilitySpecifier->IssuerOfPatientIDs;
   if (issuers.empty()) return {};
   return IsIn(issuer_column, issuers);
+}
+
+Sql PatientsOfVisibleIssuers(const TDetailedUser& user, SqlName issuer_column,
+                             SqlName patient_column) {
+  const Sql visible = VisibleIssuers(user, issuer_column);
+  if (visible.empty()) return {};
+  return {
+      "%s OR (%s STARTING WITH 'STATION-'"
+      " AND EXISTS(SELECT 1 FROM RESPONSIBLE_ISSUERS(%s) I WHERE %s))",
+      visible, issuer_column, patient_column, VisibleIssuers(user, "I.ISSUEROFPATIENTID")};
 }
 
 void AddVisibleStudies(TSQLSelect& search, const TDetailedUser& user, SqlName players,
@@ -145,7 +155,7 @@ void AddVisibleStudies(TSQLSelect& search, const TDetailedUser& user, SqlName pl
     }
     search.AddCriteria(status.SQLSubCriteria());
   }
-  search.AddCriteria(VisibleIssuers(user, "S.ISSUEROFPATIENTID"));
+  search.AddCriteria(PatientsOfVisibleIssuers(user, "S.ISSUEROFPATIENTID", "S.INTERNALPATIENTID"));
 }
 
 bool SeesStudy(DbClient& db, int user_id, const std::string& study_uid, StudyScope scope) {
@@ -231,7 +241,8 @@ Sql FindablePatients(const TDetailedUser& user) {
     return {};
   }
   TSQLSubCriteria findable;
-  findable.AddCriteria(VisibleIssuers(user, "P.ISSUEROFPATIENTID"));
+  findable.AddCriteria(
+      PatientsOfVisibleIssuers(user, "P.ISSUEROFPATIENTID", "P.INTERNALPATIENTID"));
   // A request may name no user, who limits nothing.
   if (user.UserID > 0 && !OrdersExams(*user.Role)) {
     if (access == gatHasPublicAccess) return {"%s", kNobody};

@@ -104,7 +104,8 @@ class TPatientReminderService : public TZRSecureRemoteADODataModule,
     rest.AddCriteria({"T.ISACTIVE = 'Y'"});
     rest.AddCriteria(FindablePatients(AUser));
     if (AUser.Role->IsSyswideAdmin != TPrivilegesValueType::pvtYes) {
-      rest.AddCriteria(VisibleIssuers(AUser, "P.ISSUEROFPATIENTID"));
+      rest.AddCriteria(
+          PatientsOfVisibleIssuers(AUser, "P.ISSUEROFPATIENTID", "P.INTERNALPATIENTID"));
     }
     const auto caller = GetDetailedUserWithUserID(*this, SessionUserID());
     if (caller) rest.AddCriteria(FindablePatients(*caller));

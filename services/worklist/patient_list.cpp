@@ -146,7 +146,8 @@ TSQLSelect Compose(const Sql& columns, const TPatientListQueryInfo& wanted,
 
   for (const Ref<TDetailedUser>& user : users) {
     if (user->Role->IsSyswideAdmin != TPrivilegesValueType::pvtYes) {
-      search.AddCriteria(VisibleIssuers(*user, "P.ISSUEROFPATIENTID"));
+      search.AddCriteria(
+          PatientsOfVisibleIssuers(*user, "P.ISSUEROFPATIENTID", "P.INTERNALPATIENTID"));
     }
     search.AddCriteria(PatientsWithVisibleStudies(*user));
   }

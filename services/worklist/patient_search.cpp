@@ -53,7 +53,8 @@ TPatientSearchResponse FindPatients(DbClient& db, const TPatientSearchRequest& r
     search.AddCriteria({"P.INTERNALPATIENTID > ?", *last});
   }
   for (const Ref<TDetailedUser>& user : users) {
-    search.AddCriteria(VisibleIssuers(*user, "P.ISSUEROFPATIENTID"));
+    search.AddCriteria(
+        PatientsOfVisibleIssuers(*user, "P.ISSUEROFPATIENTID", "P.INTERNALPATIENTID"));
     search.AddCriteria(FindablePatients(*user));
     search.AddCriteria(AmongFewPatients(db, *user));
   }

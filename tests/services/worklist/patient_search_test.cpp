@@ -141,6 +141,36 @@ TEST_F(PatientSearchTest, TheSessionDecidesWhoseIssuersCount) {
   EXPECT_TRUE(smith.GetPatientsMatchingCriteria(request).PatientSourceInfoList.empty());
 }
 
+// As patients come in an emergency, or to the front desk for the first time.
+TEST_F(PatientSearchTest, PatientsWithoutAnIDBelongToThoseWhoLookAfterThem) {
+  for (const auto& [user, issuer] : {std::pair{"smith", "STATE"}, std::pair{"jones", "TOWN"}}) {
+    AddUser(user);
+    Execute(
+        "INSERT INTO GROUPISSUEROFPATIENTIDS (GROUPID, ISSUEROFPATIENTID)"
+        " SELECT GROUPID, :ISSUER FROM GROUPLIST WHERE GROUPNAME = :NAME",
+        {{"ISSUER", issuer}, {"NAME", user}});
+    Insert("FACILITIES", {{"FACILITYNAME", issuer}, {"ISSUEROFPATIENTID", issuer}});
+  }
+  const auto count_found = [](const char* user) {
+    TPatientSearchRequest request;
+    request.NumberOfRecords = 50;
+    return CoPatientAndStudyQueryService(LogIn(user))
+        .GetPatientsMatchingCriteria(request)
+        .PatientSourceInfoList.size();
+  };
+  Insert("PATIENTMODULE", {{"FAMILYNAME", "Newcomer"}, {"LASTUPDATEUSER", "smith"}});
+  EXPECT_EQ(count_found("smith"), 1u);
+  EXPECT_EQ(count_found("jones"), 0u);
+
+  Insert("PATIENTSTUDY",
+         {{"STUDYINSTANCEUID", "1.2.9"},
+          {"INSTITUTIONNAME", "TOWN"},
+          {"INTERNALSTUDYID", 9},
+          {"INTERNALPATIENTID", Number("SELECT MAX(INTERNALPATIENTID) FROM PATIENTMODULE")}});
+  EXPECT_EQ(count_found("smith"), 0u);
+  EXPECT_EQ(count_found("jones"), 1u);
+}
+
 // A user who orders an exam finds its patient, but reads no records of other users' patients.
 TEST_F(PatientSearchTest, UsersFindThePatientsWhomTheySee) {
   const int smith = AddUser("smith");
