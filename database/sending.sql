@@ -331,7 +331,7 @@ END^
 -- studies that begin to arrive within them, and for those to their last image; hours after midnight are
 -- those of the day before, and a day without times is a whole one. When it is sent is the other station's
 -- matter. A study that is still arriving counts as what it will be, and one that nobody ordered as what its
--- images are.
+-- images are. One of a patient whose ID the station has made counts as one of its facility's patients.
 CREATE OR ALTER PROCEDURE FIND_ROUTES (STUDYINSTANCEUID VARCHAR(64))
 RETURNS (
   RULEID VARCHAR(64), DESTINATIONNAME VARCHAR(72), DESTINATIONTYPE INTEGER, USERNAME VARCHAR(64),
@@ -359,7 +359,11 @@ BEGIN
          AND COALESCE(B.DICOMNAME, '') LIKE COALESCE(NULLIF(R.REFERRINGPHYSICIAN, ''), '%')
          AND UPPER(COALESCE(S.ORIGINALRECEIVEDAETITLE, ''))
              LIKE UPPER(COALESCE(NULLIF(R.RECEIVEDAETITLE, ''), '%'))
-         AND COALESCE(S.ISSUEROFPATIENTID, '') LIKE COALESCE(NULLIF(UPPER(R.ISSUEROFPATIENTID), ''), '%')
+         AND (COALESCE(S.ISSUEROFPATIENTID, '') LIKE COALESCE(NULLIF(UPPER(R.ISSUEROFPATIENTID), ''), '%')
+              OR S.ISSUEROFPATIENTID STARTING WITH 'STATION-' AND EXISTS(
+                  SELECT 1 FROM FACILITIES F
+                   WHERE F.FACILITYNAME = S.INSTITUTIONNAME
+                     AND F.ISSUEROFPATIENTID LIKE UPPER(R.ISSUEROFPATIENTID)))
          AND (COALESCE(R.STATUSORDER, 0) <= 0 OR R.STATUSORDER =
                   IIF(S.STATUSORDER = SYSTEM_SETTING('Transmition InProgress study status', 115),
                       COALESCE(S.EXPECTEDSTATUSORDER, S.STATUSORDER), S.STATUSORDER))

@@ -672,6 +672,17 @@ TEST_F(SendingTest, RulesSayWhereAStudyGoes) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM FIND_ROUTES('" + Uid(1) + "') WHERE RULEID = '5'"), 1);
   Execute("DELETE FROM ROUTINGLIST WHERE RULEID = '5'");
 
+  // Patients who came without an ID are those of the facility.
+  Insert("FACILITIES", {{"FACILITYNAME", "East Clinic"}, {"ISSUEROFPATIENTID", "EAST"}});
+  Execute("UPDATE PATIENTMODULE SET ISSUEROFPATIENTID = 'STATION-1'");
+  for (const auto& [issuer, expected] : {std::pair{"East", 1}, {"West", 0}, {"", 1}}) {
+    rule(5, {{"ISSUEROFPATIENTID", issuer}});
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM FIND_ROUTES('" + Uid(1) + "') WHERE RULEID = '5'"),
+              expected)
+        << issuer;
+    Execute("DELETE FROM ROUTINGLIST WHERE RULEID = '5'");
+  }
+
   // In any case, and whatever the station's title is today.
   Execute("UPDATE SERVICELIST SET AETITLE = 'Ct_Room'");
   rule(7, {{"RECEIVEDAETITLE", "Ct_Room"}});

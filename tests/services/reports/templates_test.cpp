@@ -128,8 +128,15 @@ TEST_F(TemplateTest, IsOfferedForItsProcedureUnderAnotherCode) {
       "'CHEST'");
   Execute("UPDATE PATIENTSTUDY SET SCHEDULEDBODYPARTEXAMINED = 'Chest'");
   Execute("UPDATE PROCCODES SET PROCCODENAME = '71260'");
-  EXPECT_THAT(CoTemplateManagerService(admin_).GetTemplatesForStudy(kStudy, 0, true, true),
-              SizeIs(1));
+  CoTemplateManagerService templates(admin_);
+  EXPECT_THAT(templates.GetTemplatesForStudy(kStudy, 0, true, true), SizeIs(1));
+
+  // For patients who came without an ID, too.
+  Execute("UPDATE PATIENTMODULE SET ISSUEROFPATIENTID = 'STATION-1'");
+  EXPECT_THAT(templates.GetTemplatesForStudy(kStudy, 0, true, true), IsEmpty());
+  Execute("UPDATE PATIENTSTUDY SET INSTITUTIONNAME = 'WARD'");
+  Insert("FACILITIES", {{"FACILITYNAME", "WARD"}, {"ISSUEROFPATIENTID", "HOSPITAL"}});
+  EXPECT_THAT(templates.GetTemplatesForStudy(kStudy, 0, true, true), SizeIs(1));
 }
 
 TEST_F(TemplateTest, ACodeOfTwoSystemsDoesntMultiplyWhenItIsSavedAgain) {
