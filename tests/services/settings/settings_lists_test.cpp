@@ -5,6 +5,7 @@
 #include "contract/app_model_init_service.h"
 #include "contract/color_mapping_service.h"
 #include "contract/dicom_attribute_service.h"
+#include "contract/filter_setup_service.h"
 #include "contract/hp_prior_selection_service.h"
 #include "contract/mouse_preset_service.h"
 #include "contract/ris_financial_types_service.h"
@@ -54,6 +55,33 @@ TEST_F(SettingsListsTest, FinancialTypesTellWhyTheyAreRefused) {
           {{"ID", saved[1].FinancialTypeID}});
   EXPECT_EQ(post({}, {saved[0].FinancialTypeID, saved[1].FinancialTypeID}, none), 17);
   EXPECT_EQ(service.GetFinancialTypes().size(), 4u);
+}
+
+TEST_F(SettingsListsTest, FiltersKeepTheirKernelsWhenTheyExchangeNames) {
+  CoFilterSetupService service(FrontEnd());
+  const Binary kernel{std::byte{1}, std::byte{0}};
+  TFilterInfoList filters, saved, refused;
+  for (const char* const name : {"Edges", "Median"}) {
+    TFilterInfo& filter = filters.Add();
+    filter.FilterID = -static_cast<int>(filters.size());
+    filter.FilterName = name;
+    filter.FilterType = filters.size() == 1 ? 0 : 1;  // only the first type has a kernel
+    filter.Kernel = kernel;
+  }
+  IntArray keys;
+  TDBPostResultInfo result;
+  service.PostFilterList(filters, {}, saved, refused, keys, result);
+  std::swap(saved[0].FilterName, saved[1].FilterName);
+  service.PostFilterList(saved, {}, saved, refused, keys, result);
+  EXPECT_EQ(result.ErrorMessage, "");
+
+  TModalityList modalities;
+  TBodyPartList body_parts;
+  filters = service.GetFilterList(modalities, body_parts);
+  ASSERT_EQ(filters.size(), 2u);
+  EXPECT_EQ(filters[0].FilterType, 1);
+  EXPECT_TRUE(filters[0].Kernel.IsPresent() && filters[0].Kernel.empty());
+  EXPECT_EQ(filters[1].Kernel, kernel);
 }
 
 TEST_F(SettingsListsTest, CountriesComeWithTheirCallingCodes) {
