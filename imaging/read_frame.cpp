@@ -206,8 +206,11 @@ ImageFrame DescribeImageFrame(const TZRDicomImage& image, int number) {
   frame.Rows = attribute.Rows();
   frame.SamplesPerPixel = attribute.SamplesPerPixel();
   frame.BitsAllocated = attribute.BitsAllocated();
-  const int stored = attribute.BitsStored();
-  frame.HighBit = std::min(stored > 0 ? stored - 1 : attribute.HighBit(), frame.BitsAllocated - 1);
+  const int stored = attribute.BitsStored(), high = attribute.HighBit();
+  frame.HighBit = frame.BitsAllocated - 1;  // of an image that tells neither
+  if (stored > 0 || high > 0) {
+    frame.HighBit = std::min(stored > 0 ? stored - 1 : high, frame.HighBit);
+  }
   frame.IsSigned = attribute.PixelRepresentation() == 1;
 
   if (frame.SamplesPerPixel == 1) {

@@ -66,6 +66,16 @@ TEST_F(GetImageTest, ShowsAStoredImageInTheWindowAskedFor) {
   EXPECT_GT(automatic.WindowWidth, 0);
 }
 
+TEST_F(GetImageTest, TakesAllBitsOfAnImageThatDoesNotTellHowManyCount) {
+  Import([](TZRDicomObject& object) {
+    object.DicomInfo().RemoveTag({0x0028, 0x0101});
+    object.DicomInfo().RemoveTag({0x0028, 0x0102});
+  });
+  const Answer answer = GetImage(Request(image_));
+  EXPECT_LT(answer.Gray(0, 0), 5) << "air";
+  EXPECT_NEAR(answer.Gray(32, 32), (1070 - 1024 + 160) * 256 / 400, 12) << "tissue";
+}
+
 TEST_F(GetImageTest, NamesTheWindowsThatHaveNoName) {
   Import([](TZRDicomObject& object) {
     object.DicomInfo().SetTagFloatArray({0x0028, 0x1050}, {40, 500, 60});
