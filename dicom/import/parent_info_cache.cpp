@@ -149,6 +149,10 @@ void MoveTimes(const std::shared_ptr<DicomFile>& source, int from, int to, TZRDi
   const TZRStudyAttribute study(source);
   const TZRSeriesAttribute series(source);
   const TZRVisitAttribute visit(source);
+  const TZRSeriesObjectAttribute changed(source);
+  move(changed.InstanceCreationDate, changed.InstanceCreationTime,
+       object.SeriesObjectAttribute.InstanceCreationDate,
+       object.SeriesObjectAttribute.InstanceCreationTime);
   move(study.StudyDate, study.StudyTime, object.StudyAttribute.StudyDate,
        object.StudyAttribute.StudyTime);
   move(series.SeriesDate, series.SeriesTime, object.SeriesAttribute.SeriesDate,

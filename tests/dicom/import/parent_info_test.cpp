@@ -470,6 +470,8 @@ TEST(ParentInfo, ComesInTheTimeZoneOfTheObject) {
   corrected->SeriesAttribute.SeriesDate = "20240202";
   corrected->StudyAttribute.StudyTime = "003000";
   corrected->SeriesAttribute.SeriesTime = "010000";
+  corrected->SeriesObjectAttribute.InstanceCreationDate = "20240202";
+  corrected->SeriesObjectAttribute.InstanceCreationTime = "010000";
   const ParentInfo info{corrected->ToBytes()};
   const struct {
     const char *offset, *series_date, *series_time, *kept_offset;
@@ -487,6 +489,7 @@ TEST(ParentInfo, ComesInTheTimeZoneOfTheObject) {
     EXPECT_EQ(image->VisitAttribute.AdmittingTime(), "233000") << "which nobody has corrected";
     EXPECT_EQ(image->SeriesAttribute.SeriesDate(), c.series_date) << c.offset;
     EXPECT_EQ(image->SeriesAttribute.SeriesTime(), c.series_time) << c.offset;
+    EXPECT_EQ(image->SeriesObjectAttribute.InstanceCreationTime(), c.series_time) << c.offset;
     EXPECT_EQ(image->SeriesObjectAttribute.AcquisitionTime(), "230500");
     EXPECT_EQ(image->SeriesObjectAttribute.UTCOffset(), c.kept_offset);
   }
