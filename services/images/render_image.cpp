@@ -34,20 +34,27 @@ bool IsVideo(const TZRDicomImage& image) {
   return IsVideoTransferSyntax(image.TransferSyntax());
 }
 
-void ListWindows(const TZRImageAttribute& image, int frame, TVOILUTInfoArray& windows) {
-  const auto centers = image.WindowCenter(frame), widths = image.WindowWidth(frame);
-  auto names = image.WindowNames(frame);
+// An image without a window is shown with all its values, so that is what it offers.
+void ListWindows(const TZRImageAttribute& image, int number, const ImageFrame& frame,
+                 TVOILUTInfoArray& windows) {
+  const auto centers = image.WindowCenter(number), widths = image.WindowWidth(number);
+  auto names = image.WindowNames(number);
   names.resize(std::min(centers.size(), widths.size()));
   const bool has_numbers = std::ranges::count(names, "") > 1;
-  int number = 0;
+  int unnamed = 0;
   for (std::size_t i = 0; i < names.size(); ++i) {
     TVOILUTInfo& window = windows.Add();
     window.WindowCenter = centers[i];
     window.WindowWidth = widths[i];
+    if (widths[i] <= 0 && frame.SamplesPerPixel == 1) {
+      const ValueRange range = GetMinMaxPValue(frame);
+      window.WindowCenter = (range.Min + range.Max) / 2;
+      window.WindowWidth = range.Max - range.Min;
+    }
     window.DisplayName = names[i];
     if (!names[i].empty()) continue;
     window.DisplayName = "Default Window";
-    if (has_numbers) window.DisplayName += std::to_string(++number);
+    if (has_numbers) window.DisplayName += std::to_string(++unnamed);
   }
 }
 
@@ -372,9 +379,9 @@ void RenderImage(const LoadedImage& loaded, const TImageRequestInfo& request,
                  RenderedImage& result) {
   TZRDicomImage& image = *loaded.Image;
   DescribeImage(image, request, result);
-  ListWindows(image.ImageAttribute, request.ImageFrameNumber, result.VOILUTInfoList);
 
   View view(loaded, request);
+  ListWindows(image.ImageAttribute, request.ImageFrameNumber, *view.frame, result.VOILUTInfoList);
   const Bitmap bitmap = Draw(loaded, request, view, result);
   const bool is_png = IsVideo(image) && request.ImageMIME == "image/png";
   result.ImageData =

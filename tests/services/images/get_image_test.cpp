@@ -89,6 +89,22 @@ TEST_F(GetImageTest, NamesTheWindowsThatHaveNoName) {
   EXPECT_EQ(answer.Windows[2].DisplayName, "Default Window2");
 }
 
+TEST_F(GetImageTest, OffersAWindowThatSuitsAnImageWithoutOne) {
+  Import([](TZRDicomObject& object) {
+    object.DicomInfo().RemoveTag({0x0028, 0x1050});
+    object.DicomInfo().RemoveTag({0x0028, 0x1051});
+  });
+  TImageRequestInfo request = Request(image_);
+  const Answer answer = GetImage(request);
+  ASSERT_EQ(answer.Windows.size(), 1);
+  request.UseDefaultWindowLevelValues = false;
+  request.ApplyWLPreset = true;
+  request.WindowCenter = answer.Windows[0].WindowCenter;
+  request.WindowWidth = answer.Windows[0].WindowWidth;
+  EXPECT_EQ(GetImage(request).Gray(32, 32), answer.Gray(32, 32));
+  EXPECT_GT(request.WindowWidth, 1000);
+}
+
 TEST_F(GetImageTest, KnowsWindowsBesideTheFunctionalGroups) {
   Import([](TZRDicomObject& object) {
     object.SeriesObjectAttribute.SOPClassUID = "1.2.840.10008.5.1.4.1.1.2.1";
