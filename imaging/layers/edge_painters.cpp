@@ -78,11 +78,15 @@ std::optional<TRulerInfo> PlaceRuler(double pixels_by_centimeter, bool is_left,
   if (is_left && x < region.Left) x = region.Left + kFromEdge;
   if (!is_left && x > region.Right) x = region.Right - kFromEdge;
 
+  const auto round_up = [](double number) {
+    constexpr double kError = 1e-6;  // of the scale: 9.0000000001 is 9
+    return static_cast<int>(std::ceil(number - kError));
+  };
+
   for (const double share : {0.3, 0.2, 0.1}) {
-    const int count =
-        static_cast<int>(std::ceil(std::trunc(picture.Y * share) / pixels_by_centimeter));
+    const int count = round_up(std::trunc(picture.Y * share) / pixels_by_centimeter);
     if (count == 0) break;
-    const int length = static_cast<int>(std::ceil(count * pixels_by_centimeter));
+    const int length = round_up(count * pixels_by_centimeter);
     const std::string label = std::to_string(count) + " cm";
     const TPoint size = texts.Measure(label);
     for (const int lower : {0, 2 * size.Y}) {

@@ -311,6 +311,10 @@ TEST_F(AnnotationLayout, RulersMeasureCentimeters) {
   for (const double scale : {0.0, 1e-9, 1e9, std::nan("")}) {
     EXPECT_FALSE(PlaceRuler(scale, true, calc_)) << scale;
   }
+  const auto exact = PlaceRuler(std::nextafter(50, 0), /*is_left=*/true, calc_);
+  ASSERT_TRUE(exact);
+  EXPECT_EQ(exact->TextAnnotation.Text, "3 cm");
+  EXPECT_EQ(exact->Rect.Height(), 150);
 }
 
 // Turned by 90 degrees, the columns of the image stand upright.
