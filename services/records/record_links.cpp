@@ -124,7 +124,9 @@ TLinkFailedInfoList LinkPatients(DbClient& db, const IntArray& internal_patient_
 }
 
 void UnlinkPatients(DbClient& db, const IntArray& internal_patient_ids) {
-  Change(db, internal_patient_ids, [&] { return Unlink(db, internal_patient_ids); });
+  IntArray patients;
+  for (const int patient : internal_patient_ids) patients.push_back(PresentPatientKey(db, patient));
+  Change(db, patients, [&] { return Unlink(db, patients); });
 }
 
 TDBPostResultInfo CheckAndLinkPatients(DbClient& db, const TZRVersionInternalIDList& patients,

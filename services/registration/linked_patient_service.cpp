@@ -24,7 +24,8 @@ class TLinkedPatientService : public TZRSecureRemoteADODataModule, public ILinke
   TDBPostResultInfo DeleteLinks(const IntArray& APatientIDs) override {
     return WriteScope([&](TDBPostResultInfo&) {
       for (const int patient : APatientIDs) {
-        Execute(*this, {"DELETE FROM LINKEDPATIENT WHERE INTERNALPATIENTID = ?", patient});
+        Execute(*this, {"DELETE FROM LINKEDPATIENT WHERE INTERNALPATIENTID = ?",
+                        PresentPatientKey(*this, patient)});
       }
     });
   }

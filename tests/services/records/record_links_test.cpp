@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "contract/linked_patient_service.h"
 #include "contract/patient_study_series_record_service.h"
 #include "tests/services/worklist/worklist_test.h"
 
@@ -53,6 +54,18 @@ TEST_F(RecordLinksTest, PatientsAreLinkedAsTheCallerKnowsThem) {
   EXPECT_EQ(records_.CheckAndUnlinkPatients(Known({1, 2})).ErrorCode, 0);
   EXPECT_TRUE(records_.UnlinkPatients({3, 9}));
   EXPECT_EQ(Links(), 0);
+}
+
+TEST_F(RecordLinksTest, WhoeverGotALinkByAMergeLosesItUnderBothKeys) {
+  CoLinkedPatientService links(LogIn(TestDatabase::kAdministrator));
+  records_.LinkPatients({1, 3});
+  ASSERT_EQ(records_.MergePatientRecords("", 1, 2).ErrorCode, 0);
+  ASSERT_EQ(links.GetLinkedPatientsByInternalPatientID(1).size(), 1);
+  links.DeleteLinks({1});
+  EXPECT_EQ(links.GetLinkedPatientsByInternalPatientID(1).size(), 0);
+  records_.LinkPatients({2, 3});
+  records_.UnlinkPatients({1});
+  EXPECT_EQ(links.GetLinkedPatientsByInternalPatientID(1).size(), 0);
 }
 
 TEST_F(RecordLinksTest, PatientsAreMergedAsTheCallerKnowsThem) {
