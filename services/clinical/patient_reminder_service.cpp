@@ -60,6 +60,7 @@ const Table<TPatientReminder> kReminders{Reminders({})};
 const Table<TPatientReminder> kRemindersToSend{Reminders("P.PREFERREDCONTACT")};
 
 // The next date is the first one to come, also when some have passed without anybody sending it.
+// One that doesn't recur was due when it was sent, at the latest.
 constexpr const char* kSentSql = R"(
   UPDATE PATIENTREMINDERS
      SET LASTSENTDATE = :SENT, STATUS = 'D', LASTUPDATEUSERSESSIONGUID = :SESSIONGUID,
@@ -67,7 +68,7 @@ constexpr const char* kSentSql = R"(
              DATEADD(FREQUENCYINDAYS * (1 + MAXVALUE(0,
                  DATEDIFF(DAY, NEXTREMINDERDATE, CURRENT_TIMESTAMP) / FREQUENCYINDAYS))
                DAY TO NEXTREMINDERDATE),
-             NEXTREMINDERDATE)
+             MINVALUE(NEXTREMINDERDATE, :SENT))
    WHERE INTERNALPATIENTREMINDERID = :ID)";
 
 // Trackers of clients that no longer report, since they have crashed or lost their connection.
@@ -102,6 +103,10 @@ class TPatientReminderService : public TZRSecureRemoteADODataModule,
                                                      const TDetailedUser& AUser) override {
     TSQLSelect rest;
     rest.AddCriteria({"T.ISACTIVE = 'Y'"});
+    // Those that don't recur and have been sent would fill the list at last.
+    rest.AddCriteria(
+        {"(T.FREQUENCYINDAYS > 0 OR T.LASTSENTDATE IS NULL"
+         " OR T.LASTSENTDATE < T.NEXTREMINDERDATE)"});
     rest.AddCriteria(FindablePatients(AUser));
     if (AUser.Role->IsSyswideAdmin != TPrivilegesValueType::pvtYes) {
       rest.AddCriteria(

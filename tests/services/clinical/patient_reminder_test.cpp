@@ -111,6 +111,12 @@ TEST_F(PatientReminderTest, OneRemindsAndTheNextTimeIsSet) {
     EXPECT_EQ(next.Status, TPatientReminderStatus::prsDue);
     EXPECT_EQ(next.NextReminderDate, yearly.StartDate + 2 * 365);
   }
+  TPatientReminderInfoList once = service.GetPatientReminderList(7);
+  once[0].FrequencyInDays = 0;
+  ASSERT_EQ(service.PostPatientReminderList(7, once, {}, "", saved, keys).ErrorMessage, "");
+  EXPECT_EQ(service.GetAllPatientReminderList(10, {}).size(), 1u);
+  ASSERT_EQ(service.PostReminderSent(7, id, sent).ErrorMessage, "");
+  EXPECT_TRUE(service.GetAllPatientReminderList(10, {}).empty());
 
   // Others hear of it, and that it is gone.
   TPatientReminderTrackerInfoList trackers;
