@@ -16,6 +16,12 @@ std::int64_t Round(double value) {
   return std::llrint(value);
 }
 
+// A clamped window begins at 0. Tables stay where they are.
+double CenterOf(const Presentation& shown) {
+  const bool is_clamped = shown.ClampedWindow && !shown.VOILUT.HasData();
+  return is_clamped ? shown.WindowWidth / 2 : shown.WindowCenter;
+}
+
 bool UsesSigmoid(const ImageFrame& frame, const Presentation& presentation,
                  const PaletteOptions& options) {
   if (presentation.VOILUT.HasData()) return false;
@@ -30,8 +36,7 @@ class Window {
  public:
   Window(const ImageFrame& frame, const Presentation& presentation, const TLUTSequence& voi,
          const PaletteOptions& options)
-      : voi_(voi), width_(presentation.WindowWidth) {
-    center_ = presentation.ClampedWindow ? width_ / 2 : presentation.WindowCenter;
+      : voi_(voi), center_(CenterOf(presentation)), width_(presentation.WindowWidth) {
     if (voi.HasData()) {
       const auto [low, high] = std::minmax(voi.Entries().front(), voi.Entries().back());
       low_ = low;
@@ -62,8 +67,8 @@ class Window {
 
  private:
   const TLUTSequence& voi_;
-  double center_ = 0;
-  double width_ = 0;
+  double center_;
+  double width_;
   double low_ = 0;
   double range_ = 0;
   bool is_sigmoid_ = false;
@@ -106,7 +111,7 @@ void ValidateVOILUT(const ImageFrame& frame, Presentation& presentation,
 ValueRange ShownRange(const ImageFrame& frame, const Presentation& presentation,
                       const PaletteOptions& options) {
   const double width = presentation.WindowWidth;
-  const double center = presentation.ClampedWindow ? width / 2 : presentation.WindowCenter;
+  const double center = CenterOf(presentation);
   // A sigmoid comes within one gray of black and white only so far outside.
   const double reach = UsesSigmoid(frame, presentation, options) ? 1.5 * width : width / 2;
   return {center - reach, center + reach};

@@ -74,6 +74,9 @@ TEST(Palette, TablesTakeThePlaceOfRescalingAndWindow) {
   Presentation voi;
   voi.VOILUT = {0, 8, {255, 127, 64, 0}};  // falls: the image is negative
   EXPECT_THAT(RenderRow(frame, voi), ElementsAre(255, 127, 0, 0));
+  voi.UseVOILUT({50, 8, {0, 255}});
+  voi.ClampedWindow = true;  // moves windows only
+  EXPECT_THAT(RenderRow(frame, voi), ElementsAre(0, 0, 0, 255));
 
   EXPECT_EQ(FixVOILUT({0, 8, {0, 10, 30, 30, 20}}).LUTEntries(), 4);
   EXPECT_EQ(FixVOILUT({0, 8, {30, 20, 5, 9}}).LUTEntries(), 3);
