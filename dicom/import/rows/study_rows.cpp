@@ -472,20 +472,16 @@ bool StudyStep::ShowsExam() const {
   return shows.Fetch();
 }
 
-// Whether somebody has ordered the study, or is still to read or sign it.
+// Whether somebody has ordered the study, is making it, or is still to read or sign it.
 bool StudyStep::IsAwaited(const StudyStatus& status) const {
   if (!row_.IsStored()) return false;
   const auto& settings = Configuration().System();
   const int now = status.StatusOrder.value_or(0);
   const bool arrives = now == settings.TransmitionInProgressStatusValue.GetValue();
   const int next = arrives ? status.ExpectedStatusOrder.value_or(0) : now;
-  const int from_arrival[] = {
-      settings.ArrivedStatusValue.GetValue(), settings.ReadyForScanStatusValue.GetValue(),
-      settings.StartedStatus.GetValue(), settings.ExamCompletedStatusValue.GetValue()};
-  const bool is_being_made = std::ranges::count(from_arrival, next) > 0;
-  return IsOrdered(status) || is_being_made ||
-         (next >= settings.StudyCompleteStatus.GetValue() &&
-          next < settings.SignedStatusValue.GetValue());
+  // Practices have statuses of their own in between.
+  return IsOrdered(status) || (next >= settings.ArrivedStatusValue.GetValue() &&
+                               next < settings.SignedStatusValue.GetValue());
 }
 
 // An old study that arrives serves for comparison; nobody is to read it.

@@ -132,12 +132,16 @@ TEST_F(ImportStudyRowsTest, AnExamIsReceivedWithItsFirstImages) {
 
 // Whatever it is at the station that sends a correction.
 TEST_F(ImportStudyRowsTest, OldStudyThatSomebodyWaitsForIsNoPriorOne) {
+  DbStatement(connection_,
+              "INSERT INTO STUDYSTATUSVALUES (STATUSORDER, STATUS) VALUES (95, 'IN ROOM')")
+      .Execute();
   Import(*MakeObject(1));
   const struct {
     const char *status, *expected, *after;
   } cases[] = {{"20", "NULL", "120 -"},    // ordered
                {"80", "NULL", "80 -"},     // the patient is here
                {"90", "NULL", "90 -"},     // and waits for a device whose clock is wrong
+               {"95", "NULL", "95 -"},     // in a status of the practice's own
                {"100", "NULL", "100 -"},   // being made
                {"105", "NULL", "105 -"},   // made, and on its way
                {"120", "NULL", "120 -"},   // to be read
