@@ -132,21 +132,28 @@ void JoinFormerPatient(DbClient& db, const ServiceConnection& station, int forme
   }
 }
 
+// By the whole name and the birth date.
+bool IsCalled(const DbRow& patient, const TPatientRegistrationInfo& name) {
+  const bool has_birth_date = !patient.IsNull("BIRTHDATE");
+  return CompareTextIgnoreAccents(name.LastName, patient.AsString("FAMILYNAME")) == 0 &&
+         CompareTextIgnoreAccents(name.FirstName, patient.AsString("GIVENNAME")) == 0 &&
+         has_birth_date == (name.BirthDate > 0) &&
+         (!has_birth_date ||
+          DayNumber(name.BirthDate) == DayNumber(patient.AsDateTime("BIRTHDATE")));
+}
+
+bool WasCalled(const DbRow& patient, const FormerPatients& former) {
+  return std::ranges::any_of(former.of_patient,
+                             [&](const auto& name) { return IsCalled(patient, name); });
+}
+
 // Whether the patient is still called here what the one of the other station was called before a
 // correction. This station has missed that if it had no image of the patient then, or the other
 // one.
 bool HasFormerName(const std::optional<DbRow>& patient, const TPatientRegistrationInfo& elsewhere,
                    const FormerPatients& former) {
-  const auto is_called = [&](const TPatientRegistrationInfo& name) {
-    const bool has_birth_date = !patient->IsNull("BIRTHDATE");
-    return CompareTextIgnoreAccents(name.LastName, patient->AsString("FAMILYNAME")) == 0 &&
-           CompareTextIgnoreAccents(name.FirstName, patient->AsString("GIVENNAME")) == 0 &&
-           has_birth_date == (name.BirthDate > 0) &&
-           (!has_birth_date ||
-            DayNumber(name.BirthDate) == DayNumber(patient->AsDateTime("BIRTHDATE")));
-  };
   return patient && HasID(former.of_patient, elsewhere.PatientID, elsewhere.IssuerOfPatientID) &&
-         !is_called(elsewhere) && std::ranges::any_of(former.of_patient, is_called);
+         !IsCalled(*patient, elsewhere) && WasCalled(*patient, former);
 }
 
 // Whether the patient has had an ID there that is the patient's here, or was before a correction.
@@ -170,6 +177,17 @@ bool HasMergedID(DbClient& db, int patient, const TPatientRegistrationInfo& merg
       .has_value();
 }
 
+// Whether the patient has come under an ID that is another one's here, `owner`'s. Both may be born
+// on one day. Unless the owner has the patient's name, or one from before a correction, users
+// decide whether they are one.
+bool IsKeptApart(DbClient& db, int patient, const DbRow& owner,
+                 const TPatientRegistrationInfo& elsewhere, const FormerPatients& former) {
+  return !IsCalled(owner, elsewhere) && !WasCalled(owner, former) &&
+         Value<int>(db, {"SELECT FIRST 1 1 FROM PATIENTIDHISTORY WHERE INTERNALPATIENTID = ?"
+                         " AND PATIENTID = ? AND ISSUEROFPATIENTID = ? AND ISBORROWED = 'Y'",
+                         patient, elsewhere.PatientID, elsewhere.IssuerOfPatientID});
+}
+
 // Gives the study to the patient whom the other station names. Either the study was given to that
 // patient there (`is_given`), or its patient has another ID now. If another person has this ID
 // here, the patient keeps the old one or gets a new one, and the conflict is listed for users.
@@ -184,6 +202,7 @@ bool CorrectPatient(DbClient& db, const ServiceConnection& station, const DbRow&
   const auto owner = FindPatient(connection, patient.PatientID, patient.IssuerOfPatientID);
   const int owner_key = owner ? static_cast<int>(owner->AsInteger("INTERNALPATIENTID")) : -1;
   if (owner_key == stored) return false;
+  if (owner && !is_given && IsKeptApart(db, stored, *owner, patient, former)) return false;
   if (owner && IsSamePerson(*owner, patient, former)) {
     GiveTo(db, station, key, owner_key);
     JoinFormerPatient(db, station, stored, owner_key, former);

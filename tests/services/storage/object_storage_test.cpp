@@ -1261,6 +1261,25 @@ TEST_F(ObjectStorageTest, WhoCameUnderAnotherPatientsIDIsToldByTheRightOneOnceTh
   EXPECT_EQ(told_id(), "P9");
 }
 
+// Born on one day, they differ by their names alone.
+TEST_F(ObjectStorageTest, ANewNameJoinsNobodyWithThePatientWhoHasTheIDHere) {
+  AddReplica("OTHER");
+  const CTImage eve{.PatientsName = "Miller^Eve",
+                    .StudyInstanceUID = "1.2.3.2",
+                    .SeriesInstanceUID = "1.2.3.2.1"};
+  Store(*eve.Make());
+  Execute("UPDATE PATIENTMODULE SET FAMILYNAME = 'GREY', GIVENNAME = 'ANN', HL7UPDATED = 'Y'");
+  const Binary told = TellOf(eve.SeriesInstanceUID);
+
+  ForgetAll();
+  Store(*ct_.Make());
+  Store(*eve.Make());
+  Hear(told);
+  EXPECT_EQ(Stored("SELECT FAMILYNAME, GIVENNAME, STUDYINSTANCEUID FROM PATIENTMODULE"
+                   " JOIN PATIENTSTUDY USING (INTERNALPATIENTID) ORDER BY 3"),
+            "DOE JANE 1.2.3.1; GREY ANN 1.2.3.2");
+}
+
 // The settings for the other station keep its patients apart from those here.
 TEST_F(ObjectStorageTest, CorrectionsMeanThePatientWhoseImagesGetAnotherIDHere) {
   AddReplica("OTHER");
