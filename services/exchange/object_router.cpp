@@ -23,7 +23,7 @@ struct Route {
   std::string rule, destination, user;
   int type, priority;
   bool with_priors;
-  std::string title;  // of a station, in capitals, unless others have it, too
+  std::string title;  // of a station, in capitals, unless others elsewhere have it, too
 };
 
 std::vector<Route> FindRoutes(DbConnection& connection, const std::string& study) {
@@ -31,7 +31,8 @@ std::vector<Route> FindRoutes(DbConnection& connection, const std::string& study
                     "SELECT R.*, (SELECT FIRST 1 UPPER(L.AETITLE) FROM SERVICELIST L"
                     " WHERE R.DESTINATIONTYPE = 0 AND L.SERVICENAME = R.DESTINATIONNAME"
                     " AND NOT EXISTS(SELECT 1 FROM SERVICELIST O WHERE O.SERVICEID <> L.SERVICEID"
-                    " AND UPPER(O.AETITLE) = UPPER(L.AETITLE))) AS TITLE"
+                    " AND UPPER(O.AETITLE) = UPPER(L.AETITLE)"
+                    " AND COALESCE(UPPER(O.NETWORKNAME) <> UPPER(L.NETWORKNAME), TRUE))) AS TITLE"
                     " FROM FIND_ROUTES(:STUDY) R");
   std::vector<Route> routes;
   for (query.Open({{"STUDY", study}}); query.Fetch();) {

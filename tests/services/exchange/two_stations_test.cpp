@@ -183,9 +183,13 @@ TEST_F(TwoStationsTest, ANewVersionIsSentOnToAllButWhomItComesFrom) {
        {"UPDATE RECEIVESERVICE SET CUSTOMSCRIPT = 'begin MyDicomObject.WriteTagString($0008, $1030,"
         " ''Chest''); end.'",
         "INSERT INTO SERVICELIST (SERVICEID, SERVICENAME, AETITLE) VALUES (8, 'Ward', 'WARD')",
+        "UPDATE SERVICELIST SET NETWORKNAME = 'first.local' WHERE SERVICEID = 7",
         "INSERT INTO ROUTINGLIST (RULEID) VALUES ('All')",
         "INSERT INTO ROUTINGDESTINATIONMAP (RULEID, DESTINATIONNAME, DESTINATIONTYPE)"
-        " SELECT 'All', SERVICENAME, 0 FROM SERVICELIST"}) {
+        " SELECT 'All', SERVICENAME, 0 FROM SERVICELIST",
+        // Once more, as the one that is searched.
+        "INSERT INTO SERVICELIST (SERVICEID, SERVICENAME, AETITLE, NETWORKNAME)"
+        " VALUES (9, 'Search', 'First', 'FIRST.local')"}) {
     second_.Change(sql);
   }
   const auto image = CTImage{}.Make();
@@ -200,8 +204,7 @@ TEST_F(TwoStationsTest, ANewVersionIsSentOnToAllButWhomItComesFrom) {
     second_.Change("DELETE FROM TRANSMITLIST");
     // From now on it may come from either.
     if (time == std::string("112000")) {
-      second_.Change(
-          "INSERT INTO SERVICELIST (SERVICEID, SERVICENAME, AETITLE) VALUES (9, 'Old', 'First')");
+      second_.Change("UPDATE SERVICELIST SET NETWORKNAME = 'old.local' WHERE SERVICEID = 9");
     }
   }
 }
