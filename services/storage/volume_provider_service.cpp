@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <filesystem>
 
 #include "contract/volume_provider_service.h"
 #include "data/access/or_null.h"
@@ -66,6 +67,11 @@ struct RenamedVolume {
   std::chrono::steady_clock::time_point since = std::chrono::steady_clock::now();
 };
 
+// Somebody may have written "/" behind it meanwhile.
+std::string Folder(const TVolumeRecord& volume) {
+  return (std::filesystem::path(volume.BasePath) / "").lexically_normal();
+}
+
 // A folder that has got another ID still holds its images. An ID may have gone on to another
 // folder, whose images get it after those of the first one have lost it.
 std::vector<RenamedVolume> FindRenamed(const std::vector<TVolumeRecord>& old_volumes,
@@ -78,7 +84,7 @@ std::vector<RenamedVolume> FindRenamed(const std::vector<TVolumeRecord>& old_vol
     if (std::ranges::count(new_volumes, gone.ID, &TVolumeRecord::ID) > 0) continue;
     auto old = std::ranges::find(old_volumes, gone.ID, &TVolumeRecord::ID);
     while (old != old_volumes.end() && !is_renamed(old->ID)) {
-      const auto same = std::ranges::find(new_volumes, old->BasePath, &TVolumeRecord::BasePath);
+      const auto same = std::ranges::find(new_volumes, Folder(*old), Folder);
       if (same == new_volumes.end() || same->ID == old->ID) break;
       renamed.insert(renamed.begin(), {old->ID, same->ID});
       old = std::ranges::find(old_volumes, same->ID, &TVolumeRecord::ID);

@@ -71,7 +71,9 @@ TEST_F(VolumeMoveTest, VolumesThatGetOtherIDsKeepTheirImagesAndSecondCopies) {
   for (const auto& [id, copies] : names) {
     VolumeArray volumes = service.GetVolumes();
     for (TVolumeInfo& volume : volumes) {
-      volume.ID = volume.BasePath == folder_ / "OLD" ? id : copies;
+      const bool is_old = volume.BasePath.starts_with((folder_ / "OLD").string());
+      volume.ID = is_old ? id : copies;
+      if (id == std::string("A")) volume.BasePath += '/';  // as some write folders
     }
     service.Update(volumes);
     EXPECT_EQ(CountReadable(2), 2) << id;
