@@ -100,20 +100,20 @@ class TPushToCacheService : public TZRSecureRemoteADODataModule, public IPushToC
     return List(
         ClientMachineName, MaxStudyCount, !IsLan && settings.PushToCacheUseCompression.GetValue(),
         [&](const DbStatement& row, TPushStudyObjectsInfo& study) {
-          study.Objects = Rows<TPushObjectInfoArray>(
+          auto objects = Rows<TPushObjectInfoArray>(
               *this, kObjectsSql,
               {{"STUDY", row["INTERNALSTUDYID"].AsInteger()}, {"FORPROCESSING", for_processing}},
               [](const DbStatement&, TPushObjectInfo& object) {
                 object.FileURL = GlobalDICOMFileSystem().GetReadFileURL(object.volumeid,
                                                                         object.LocalFileID, false);
               });
+          if (!objects.empty()) study.Objects = std::move(objects);
         });
   }
   TPushQueueInfo GetStudyListOnly(const std::string& ClientMachineName, int MaxStudyCount,
                                   bool IsLan) override {
-    return List(
-        ClientMachineName, MaxStudyCount, !IsLan,
-        [](const DbStatement&, TPushStudyObjectsInfo& study) { study.Objects.MakePresent(); });
+    return List(ClientMachineName, MaxStudyCount, !IsLan,
+                [](const DbStatement&, TPushStudyObjectsInfo&) {});
   }
 
   // A study that has changed since the machine asked for it stays, and so does one that was queued
@@ -145,7 +145,6 @@ class TPushToCacheService : public TZRSecureRemoteADODataModule, public IPushToC
   TPushQueueInfo List(const std::string& machine_name, int count, bool compress,
                       Complete&& complete) {
     TPushQueueInfo queue;
-    queue.StudyObjectsInfoList.MakePresent();
     std::string session_user;
     {
       OpenQuery machine(*this, kMachineSql,

@@ -205,6 +205,7 @@ TEST_F(SendingTest, AMachineLoadsWhatItsUserMaySeeAsTheRecipientPrefersIt) {
   EXPECT_THAT(waiting(LogIn("guest")), IsEmpty());
   ASSERT_EQ(waiting(smith).size(), 1);
   EXPECT_EQ(waiting(smith)[0].Compression, 5);
+  EXPECT_FALSE(waiting(smith)[0].Objects.IsPresent()) << "its images aren't listed here";
   Execute(
       "UPDATE GROUPLIST SET ACCESSTYPE = 4, STATUSSTART = 1, STATUSEND = 2"
       " WHERE GROUPNAME = 'smith'");
