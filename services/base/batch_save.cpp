@@ -61,6 +61,10 @@ class Batch {
     const auto update = [&](const Records& rows) {
       return Retry(attempts, [&] { return UpdateUnlessRefused(rows); });
     };
+    if (options_.saves_all_or_none) {
+      for (const std::size_t i : update(records)) refused_.push_back(records[i]);
+      return;
+    }
     const std::size_t first_refused = refused_.size();
     for (Indexes refused = update(records); !refused.empty(); refused = update(records)) {
       for (const std::size_t i : refused) refused_.push_back(std::move(records[i]));
@@ -86,6 +90,7 @@ class Batch {
         inserted.emplace_back(std::move(row), table_.Key(*record.Get()));
       } else {
         refused_.push_back(record);
+        if (options_.saves_all_or_none) return;
       }
     }
     step.Commit();
@@ -127,7 +132,9 @@ class Batch {
     Records rows = records;
     Indexes refused;
     for (std::size_t i = 0; i < rows.size(); ++i) {
-      if (!Accepts([&] { UpdateRow(*rows[i].Get()); })) refused.push_back(i);
+      if (Accepts([&] { UpdateRow(*rows[i].Get()); })) continue;
+      refused.push_back(i);
+      if (options_.saves_all_or_none) break;
     }
     if (refused.empty()) {
       step.Commit();

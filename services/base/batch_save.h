@@ -27,6 +27,9 @@ struct BatchOptions {
   // Whatever the database has against a record, such as a text that is too long, is the fault of
   // that record alone. Only a conflict with another transaction still ends the operation.
   bool refuse_each = false;
+  // A record whose name is taken keeps the others of its step from being saved as well. They are
+  // neither in `saved` nor in `refused`.
+  bool saves_all_or_none = false;
 };
 
 // The same as BatchSave, for records of a type that is known at run time only.
@@ -50,8 +53,10 @@ TDBPostResultInfo BatchSave(DbClient& db, const Table<R>& table, const List<R>& 
                             const IntArray& deletions, List<R>& saved, List<R>& refused,
                             IntArray& sent_keys,
                             const BatchOptions<std::type_identity_t<R>>& options = {}) {
-  BatchOptions<Record> of_any{
-      .owner = options.owner, .stored_key = options.stored_key, .refuse_each = options.refuse_each};
+  BatchOptions<Record> of_any{.owner = options.owner,
+                              .stored_key = options.stored_key,
+                              .refuse_each = options.refuse_each,
+                              .saves_all_or_none = options.saves_all_or_none};
   if (options.details) {
     of_any.details = [&](Record& record) { options.details(static_cast<R&>(record)); };
   }

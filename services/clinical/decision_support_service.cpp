@@ -54,10 +54,11 @@ class TClinicalDecisionSupportService : public TZRSecureRemoteADODataModule,
       const TClinicalDecisionSupportInfoList& AUpdatesAndInserts, const IntArray& ADeletionIDs,
       TClinicalDecisionSupportInfoList& SuccessModels,
       TClinicalDecisionSupportInfoList& FailureModels, IntArray& OldSuccessIDs) override {
-    return BatchSave(*this, kRules, AUpdatesAndInserts, ADeletionIDs, SuccessModels, FailureModels,
-                     OldSuccessIDs, {.details = [this](const TClinicalDecisionSupportInfo& rule) {
-                       SaveRoles(rule);
-                     }});
+    return BatchSave(
+        *this, kRules, AUpdatesAndInserts, ADeletionIDs, SuccessModels, FailureModels,
+        OldSuccessIDs,
+        {.details = [this](const TClinicalDecisionSupportInfo& rule) { SaveRoles(rule); },
+         .saves_all_or_none = true});
   }
 
   TClinicalDecisionSupportInfoList GetClinicalDecisionSupportByPatientIDAndRoleID(

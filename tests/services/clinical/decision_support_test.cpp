@@ -98,7 +98,7 @@ TEST_F(DecisionSupportTest, TellsAlternativesApartForAPatientWithALongHistory) {
   EXPECT_EQ(met, expected);
 }
 
-TEST_F(DecisionSupportTest, SavesTheOtherRulesWhenANameIsTaken) {
+TEST_F(DecisionSupportTest, SavesNoneOfTheRulesWhenANameIsTaken) {
   CoClinicalDecisionSupportService service(admin_);
   TClinicalDecisionSupportInfoList rules, saved, refused;
   IntArray keys;
@@ -119,14 +119,21 @@ TEST_F(DecisionSupportTest, SavesTheOtherRulesWhenANameIsTaken) {
   EXPECT_EQ(posted.Status, TDBResultStatus::dbrsKeyViolation);
   ASSERT_EQ(refused.size(), 1u);
   EXPECT_EQ(refused[0].ClinSuppName, "C");
+  EXPECT_THAT(keys, ::testing::IsEmpty());
   TRoleSummaryInfoList roles;
   TClinicalDecisionSupportSummaryInfoList summary;
   TClinicalDecisionSupportInfo first;
   service.GetAllRolesAndClinicalDecisionSupportSummary(roles, summary, first);
   std::vector<std::string> names;
   for (const auto& rule : summary) names.push_back(rule.ClinSuppName);
-  EXPECT_THAT(names, ::testing::ElementsAre("D", "A", "C"));
+  EXPECT_THAT(names, ::testing::ElementsAre("B", "A", "C"));
   EXPECT_EQ(first.RoleList.size(), 1u);
+
+  rules = {};
+  for (const char* name : {"D", "C", "E"}) rules.Add(Rule(name, ""));
+  service.PostClinicalDecisionSupport(rules, {}, saved, refused, keys);
+  EXPECT_TRUE(saved.empty());
+  EXPECT_EQ(refused.size(), 1u);
 }
 
 }  // namespace
