@@ -183,6 +183,10 @@ TEST_F(Customization, LetsUsersMakeToolBarsOfTheirOwn) {
   EXPECT_EQ(bars.item(1)->text(), "Mine");
   bars.item(1)->setCheckState(Qt::Unchecked);
   EXPECT_TRUE(own->isHidden());
+  own->toggleViewAction()->trigger();  // as the menu of the form's toolbars does
+  EXPECT_EQ(bars.item(1)->checkState(), Qt::Checked);
+  bars.item(1)->setText("Still mine");
+  EXPECT_FALSE(own->isHidden());
 
   Button("&Delete").click();
   EXPECT_EQ(bars.count(), 1);
