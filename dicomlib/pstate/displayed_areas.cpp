@@ -4,6 +4,7 @@
 #include <cmath>
 #include <limits>
 #include <string_view>
+#include <tuple>
 #include <utility>
 
 #include "dcmtk/dcmdata/dcdeftag.h"
@@ -75,6 +76,8 @@ std::unique_ptr<DVPSDisplayedArea> show_all_of(DcmItem& image, std::uint32_t fra
   if (view.right == 0 || view.bottom == 0) return nullptr;
 
   auto area = std::make_unique<DVPSDisplayedArea>();
+  area->columns = view.right;
+  area->rows = view.bottom;
   for (const DcmTagKey& tag :
        {DCM_PixelSpacing, DCM_NominalScannedPixelSpacing, DCM_ImagerPixelSpacing}) {
     DcmElement* spacing = find_in_image(image, tag, frame);
@@ -296,12 +299,16 @@ OFCondition DVPSDisplayedArea_PList::createDefault(DcmItem& image,
   auto area = show_all_of(image);
   if (!area) return EC_TagNotFound;
   if (!empty()) {
-    const View& model = begin()->view();
-    View view = area->view();
-    view.magnification = model.magnification;
-    view.fit_to_width = model.fit_to_width;
-    if (model.size_mode != View::SizeMode::TrueSize || area->hasPixelSpacing())
-      view.size_mode = model.size_mode;
+    const DVPSDisplayedArea& model = *begin();
+    const View whole = area->view();
+    View view = model.uprightView();
+    view.apply_auto_size = false;
+    if (view.size_mode == View::SizeMode::TrueSize && !area->hasPixelSpacing())
+      view.size_mode = View::SizeMode::ScaleToFit;
+    if (model.columns != area->columns || model.rows != area->rows) {
+      std::tie(view.left, view.top) = std::tie(whole.left, whole.top);
+      std::tie(view.right, view.bottom) = std::tie(whole.right, whole.bottom);
+    }
     area->setDisplayedArea(std::move(view));
   }
   area->setRotation(orientation.quarter_turns, 0);

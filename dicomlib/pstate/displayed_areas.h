@@ -30,6 +30,7 @@ class DVPSDisplayedArea {
  public:
   DVPSReferencedImage_PList images;
   OtherAttributes others = {};
+  std::int32_t columns = 0, rows = 0;  // of the images; 0 when the area comes from a file
 
   // The state's own orientation holds for an area that has none.
   OFCondition read(DcmItem& item, const Orientation& of_state);
@@ -84,7 +85,8 @@ class DVPSDisplayedArea_PList : public ApplicableList<DVPSDisplayedArea> {
   OFCondition createFromImage(DcmItem& image, const DVPSReferencedSeries_PList& all_references,
                               std::uint32_t frame = 0);
 
-  // Shows an image as a whole, turned like this and in the size mode of the first area.
+  // Shows an image, turned like this, as the first area shows its images: the same part of it if it
+  // has their size, else the whole.
   OFCondition createDefault(DcmItem& image, const DVPSReferencedSeries_PList& all_references,
                             const Orientation& orientation);
 };

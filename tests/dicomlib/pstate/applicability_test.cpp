@@ -1,5 +1,6 @@
 // Which images a change reaches.
 
+#include <array>
 #include <chrono>
 
 #include "dicomlib/item_access.h"
@@ -225,8 +226,23 @@ TEST(Applicability, LeavesLaterImagesUprightWhenTheFirstOneIsTurned) {
   }
 }
 
-// An image is shown whole, whatever the size of the first one.
-TEST(Applicability, ShowsEachImageWhole) {
+// What is enlarged in one image of a series lies in the same place of the next one.
+TEST(Applicability, ShowsTheSamePartOfImagesOfOneSize) {
+  Study study;
+  delete dataset_of(study.second).remove(DCM_PixelSpacing);
+  EXPECT_TRUE(TPresentationState_attachImage(study.state.get(), study.first.get(), 0));
+  EXPECT_TRUE(TPresentationState_setDisplayedArea(study.state.get(), 1, 5, 6, 20, 30, 1, false, "",
+                                                  QUENNIC_CURRENT_IMAGE));
+  study.add(study.second);
+  EXPECT_TRUE(TPresentationState_attachImage(study.state.get(), study.second.get(), 0));
+  int32_t left = 0, top = 0, right = 0, bottom = 0;
+  EXPECT_TRUE(TPresentationState_getDisplayedArea(study.state.get(), &left, &top, &right, &bottom));
+  EXPECT_EQ((std::array{left, top, right, bottom}), (std::array{5, 6, 20, 30}));
+  EXPECT_EQ(TPresentationState_getDisplayedAreaPresentationSizeMode(study.state.get()), 0)
+      << "its true size isn't known";
+}
+
+TEST(Applicability, ShowsImagesOfAnotherSizeWhole) {
   Study study;
   dataset_of(study.second).putAndInsertUint16(DCM_Columns, 5000);
   delete dataset_of(study.second).remove(DCM_PixelSpacing);
