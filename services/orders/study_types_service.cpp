@@ -97,7 +97,11 @@ class TRISStudyTypesService : public TZRSecureRemoteADODataModule, public IRISSt
                                     DetailSuccessModels, DetailFailureModels, DetailOldSuccessIDs},
                         &TRISStudyTypeDetailInfo::InternalStudyTypeID);
     if (result.ErrorCode == kReference) {
-      NameMissingReference(ADetailUpdatesAndInserts, DetailFailureModels, result);
+      TRISStudyTypeDetailInfoList of_refused;  // these have been told
+      NameMissingReference(
+          Renumber(ADetailUpdatesAndInserts, &TRISStudyTypeDetailInfo::InternalStudyTypeID, kTypes,
+                   SuccessModels, OldSuccessIDs, of_refused),
+          DetailFailureModels, result);
     }
     return result;
   }
@@ -144,8 +148,7 @@ class TRISStudyTypesService : public TZRSecureRemoteADODataModule, public IRISSt
   void NameMissingReference(const TRISStudyTypeDetailInfoList& details,
                             TRISStudyTypeDetailInfoList& refused, TDBPostResultInfo& result) {
     for (const TRISStudyTypeDetailInfo& detail : details) {
-      const int type = detail.InternalStudyTypeID;
-      const bool has_type = type < 0 || kTypes.Contains(*this, type);  // negative: a new one
+      const bool has_type = kTypes.Contains(*this, detail.InternalStudyTypeID);
       const bool has_procedure =
           Value<int>(*this, {"SELECT 1 FROM PROCCODES WHERE PROCCODEID = ?", detail.ProcCodeID})
               .has_value();

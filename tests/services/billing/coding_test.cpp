@@ -156,11 +156,21 @@ TEST_F(CodingTest, StudyTypesAreSavedWithWhatTheyAreBilledBy) {
   EXPECT_THAT(post().StringReturnArray, ElementsAre("Study Type")) << "deleted meanwhile";
   EXPECT_EQ(refused_details.size(), 1u);
 
+  // Of two new types, one has a code that is taken, and both a procedure that isn't there.
+  types = {};
+  details = {};
+  add(-1, "MR", 999);
+  add(-2, "US", 999);
+  post();
+  ASSERT_EQ(saved.size(), 1u);
+  EXPECT_THAT(Column(refused_details, &TRISStudyTypeDetailInfo::InternalStudyTypeID),
+              ElementsAre(-1, saved[0].InternalStudyTypeID));
+
   TModalityList modalities;
   TBodyPartList body_parts;
   TLateralityList lateralities;
   types_.GetAllStudyTypesAndDetails(types, details, modalities, body_parts, lateralities);
-  EXPECT_THAT(Column(types, &TRISStudyTypeInfo::LateralityID), ElementsAre(-1, -1));
+  EXPECT_THAT(Column(types, &TRISStudyTypeInfo::LateralityID), ElementsAre(-1, -1, -1));
   EXPECT_EQ(details.size(), 1u);
 
   // What is in use stays, whether or not somebody has asked before.
