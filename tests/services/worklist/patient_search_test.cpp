@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "contract/patient_registration_info_service.h"
 #include "foundation/dates.h"
 #include "host/exceptions.h"
 #include "tests/services/worklist/worklist_test.h"
@@ -158,7 +159,14 @@ TEST_F(PatientSearchTest, PatientsWithoutAnIDBelongToThoseWhoLookAfterThem) {
         .GetPatientsMatchingCriteria(request)
         .PatientSourceInfoList.size();
   };
-  Insert("PATIENTMODULE", {{"FAMILYNAME", "Newcomer"}, {"LASTUPDATEUSER", "smith"}});
+  TPatientRegistrationInfo newcomer;
+  newcomer.LastName = "Newcomer";
+  Execute("UPDATE ROLELIST SET CANCREATENEWPATIENT = 'Y' WHERE ROLENAME = 'smith'");
+  EXPECT_EQ(CoPatientRegistrationInfoService(LogIn("smith"))
+                .AddPatientRegistration(newcomer, "", "", newcomer)
+                .ErrorMessage,
+            "");
+  Execute("UPDATE PATIENTMODULE SET MIDDLENAME = 'ANN', LASTUPDATEUSER = 'admin'");
   EXPECT_EQ(count_found("smith"), 1u);
   EXPECT_EQ(count_found("jones"), 0u);
 
