@@ -93,8 +93,16 @@ function(station_tests folder)
   target_link_libraries(test_${folder} PRIVATE GTest::gmock GTest::gtest_main)
   include(${folder}/tests.cmake OPTIONAL)
   # A registry that can only live in memory: no test reads or changes the settings of this machine.
-  gtest_discover_tests(test_${folder} DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60
-    PROPERTIES TIMEOUT 300 ENVIRONMENT STATION_REGISTRY=/dev/null/registry)
+  set(registry STATION_REGISTRY=/dev/null/registry)
+  if(STATION_SANITIZE)
+    set(suites ${CMAKE_CURRENT_BINARY_DIR}/suites_of_${folder}.cmake)
+    file(GENERATE OUTPUT ${suites} CONTENT "include([[${CMAKE_CURRENT_SOURCE_DIR}/suites.cmake]])
+add_suites([[$<TARGET_FILE:test_${folder}>]] ${registry})\n")
+    set_property(DIRECTORY APPEND PROPERTY TEST_INCLUDE_FILES ${suites})
+  else()
+    gtest_discover_tests(test_${folder} DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60
+      PROPERTIES TIMEOUT 300 ENVIRONMENT ${registry})
+  endif()
 endfunction()
 
 # station_header_test(TARGET): has TARGET include every header of the layers in one source, where
