@@ -80,6 +80,21 @@ std::string PresentUserName(DbClient& db, const std::string& user_name) {
       .value_or(user_name);
 }
 
+StringArray OwnNames(DbClient& db, int user_id) {
+  return Column<StringArray>(
+      db, {"SELECT H.USERNAME FROM USERNAMEHISTORY H WHERE H.USERID = ? AND NOT EXISTS("
+           "SELECT 1 FROM USERNAMEHISTORY X"
+           " WHERE X.USERNAME = H.USERNAME AND X.USERID <> H.USERID)",
+           user_id});
+}
+
+StringArray NamesOfUser(DbClient& db, const std::string& user_name) {
+  const auto user = Value<int>(db, {"SELECT USERID FROM USERLIST WHERE USERNAME = ?", user_name});
+  StringArray names = user ? OwnNames(db, *user) : StringArray();
+  names.push_back(user_name);
+  return names;
+}
+
 UserArray GetUsers(DbClient& db, BoundSql condition) {
   condition.text = kUserColumns + (kUserTables + condition.text) + " ORDER BY U.USERNAME";
   return Rows<UserArray>(db, condition);

@@ -18,6 +18,11 @@ Ref<TDetailedUser> GetDetailedUserWithName(DbClient& db, const TName& name);
 // The name that the user called so has today; the same where there is none.
 std::string PresentUserName(DbClient& db, const std::string& user_name);
 
+// The names that a user has or had, but for those that somebody else has had, too.
+StringArray OwnNames(DbClient& db, int user_id);
+// This name, and what else is known to be this user's.
+StringArray NamesOfUser(DbClient& db, const std::string& user_name);
+
 // All users that match a condition on USERLIST U, without signatures and facilities.
 UserArray GetUsers(DbClient& db, BoundSql condition);
 

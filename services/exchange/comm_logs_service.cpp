@@ -283,8 +283,9 @@ class TCommLogsProviderService : public TZRSecureRemoteADODataModule,
     if constexpr (NamesPatient<Entry>) {
       const Sql entries = OfPresentPatients<Entry>(list), patients = VisiblePatients();
       if (patients.empty()) return entries;
-      const Sql is_own =
-          HasUser<Entry> ? Sql("E.USERNAME IN %s", InList(OwnNames())) : Sql("1 = 0");
+      const Sql is_own = HasUser<Entry>
+                             ? Sql("E.USERNAME IN %s", InList(OwnNames(*this, SessionUserID())))
+                             : Sql("1 = 0");
       return {"%s WHERE COALESCE(P.PATIENTID, E.PATIENTID) IS NULL OR %s OR %s", entries, is_own,
               patients};
     } else if constexpr (NamesStudy<Entry>) {
@@ -297,14 +298,6 @@ class TCommLogsProviderService : public TZRSecureRemoteADODataModule,
     } else {
       return list;
     }
-  }
-  // The user's present and former ones, but for those that somebody else has had, too.
-  StringArray OwnNames() {
-    return Column<StringArray>(
-        *this, {"SELECT H.USERNAME FROM USERNAMEHISTORY H WHERE H.USERID = ? AND NOT EXISTS("
-                "SELECT 1 FROM USERNAMEHISTORY X"
-                " WHERE X.USERNAME = H.USERNAME AND X.USERID <> H.USERID)",
-                SessionUserID()});
   }
   // A condition on PATIENTMODULE P; empty for those who see all.
   Sql VisiblePatients() {
