@@ -1,6 +1,7 @@
 #include "services/orders/form_people.h"
 
 #include <algorithm>
+#include <array>
 #include <utility>
 #include <vector>
 
@@ -179,6 +180,25 @@ void AddConsultants(DbClient& db, const TRISPhysicianSummaryInfoList& people, in
   int type = kFirstConsultingPhysician;
   for (const Named& named : added) {
     type = AddConsultingPhysician(db, named.player, study, named.user_id, type, named.facility);
+  }
+}
+
+void ReplaceConsultants(DbClient& db, const TRISPhysicianSummaryInfoList& people, int study) {
+  std::vector<std::array<DbValue, 3>> present;
+  for (OpenQuery row(db, {"SELECT PRESENTSINCE, LASTNAME, FIRSTNAME FROM STUDYPLAYERLIST"
+                          " WHERE INTERNALSTUDYID = ? AND PLAYERTYPE >= ?",
+                          study, kFirstConsultingPhysician});
+       row.Fetch();) {
+    present.push_back({row[0].AsValue(), row[1].AsValue(), row[2].AsValue()});
+  }
+  UnassignStudyPlayer(db, sptConsultingPhysician, {study});
+  AddConsultants(db, people, study);
+  // Other forms that are open bring back who has come since. They may take away who stays.
+  for (const auto& [since, last_name, first_name] : present) {
+    Execute(db, {"UPDATE STUDYPLAYERLIST SET PRESENTSINCE = ?"
+                 " WHERE INTERNALSTUDYID = ? AND PLAYERTYPE >= ?"
+                 " AND LASTNAME IS NOT DISTINCT FROM ? AND FIRSTNAME IS NOT DISTINCT FROM ?",
+                 since, study, kFirstConsultingPhysician, last_name, first_name});
   }
 }
 

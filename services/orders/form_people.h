@@ -29,4 +29,7 @@ void AssignPerson(DbClient& db, TStudyPlayerType role, const TRISPhysicianSummar
 // Adds the people who aren't consulting physicians of the study yet.
 void AddConsultants(DbClient& db, const TRISPhysicianSummaryInfoList& people, int study);
 
+// Lets the study have these consulting physicians alone.
+void ReplaceConsultants(DbClient& db, const TRISPhysicianSummaryInfoList& people, int study);
+
 }  // namespace station

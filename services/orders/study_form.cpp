@@ -361,8 +361,7 @@ void SavePeople(DbClient& db, const Study& study, const StudyFormParts& parts, b
     AssignPerson(db, role, person, key);
   }
   if (parts.consultants) {
-    if (!beside_others) UnassignStudyPlayer(db, sptConsultingPhysician, {key});
-    AddConsultants(db, study.ConsultingPhysicians, key);
+    (beside_others ? AddConsultants : ReplaceConsultants)(db, study.ConsultingPhysicians, key);
   }
   if (parts.reader || parts.transcriptionist) {
     SetStudyTimeStampToNow(db, WithGroupedStudies(db, {key}), editor);

@@ -194,6 +194,25 @@ TEST_F(StudyFormTest, AFacilityGoesWithThePersonWhoWorksThere) {
       << "a user who has been deleted";
 }
 
+TEST_F(StudyFormTest, AConsultantWhoWasThereBeforeCanBeTakenAwayByAnOlderForm) {
+  AddStudy(1, "P1", {{"STATUSORDER", 20}});
+  Study study = forms_.GetStudyInfo(Uid(1));
+  for (const char* name : {"House", "Grey"}) study.ConsultingPhysicians.Add().LastName = name;
+  ASSERT_EQ(Post(forms_, study, {.people = true}).ErrorMessage, "");
+
+  CoPatientStudySeriesRecordService records(admin_);
+  TStudyRecord form = *records.GetDetailedStudyRecordWithInternalStudyID(1);
+  study.ConsultingPhysicians.Add().LastName = "Wilson";
+  ASSERT_EQ(Post(forms_, study, {.people = true}).ErrorMessage, "");
+  const TName stays = form.ConsultingPhysicians[1];
+  form.ConsultingPhysicians.clear();
+  form.ConsultingPhysicians.Add(stays);
+  const auto saved = records.SaveAndReturnUpdatedStudyRecord(form, 0, "");
+  ASSERT_EQ(saved->ConsultingPhysicians.size(), 2);
+  EXPECT_EQ(saved->ConsultingPhysicians[0].LastName, "Grey");
+  EXPECT_EQ(saved->ConsultingPhysicians[1].LastName, "Wilson");
+}
+
 // The device told the name only.
 TEST_F(StudyFormTest, TheNamesakeWhomTheUserChoosesGetsTheStudy) {
   AddStudy(1, "P1", {{"STATUSORDER", 120}});
