@@ -159,12 +159,19 @@ StudyPage ReadPage(StudySearch& search, const TStudySearchRequest& request) {
     // It is looked for from the first study on. A search from its present place would be faster far
     // down the list, but the study may have moved since, and those that it passed would be left
     // out. New studies may have pushed it back by a page.
-    if (read_until(request.CurrentRecCountOnServer + wanted, last_uid)) {
+    const int known = std::max(0, request.CurrentRecCountOnClient);
+    const auto keeps_its_place = [&] {
+      // Behind a study that has gone to the top, say by an alert, is what the client has already. A
+      // few may have left the list.
+      const std::int64_t missing = known - std::ssize(page.studies);
+      return missing <= (page.studies.back().has_alert ? 0 : wanted / 2);
+    };
+    if (read_until(request.CurrentRecCountOnServer + wanted, last_uid) && keeps_its_place()) {
       page.from_first = false;
       page.end = static_cast<int>(page.studies.size());
       page.studies.clear();
     } else {
-      wanted += std::max(0, request.CurrentRecCountOnClient);
+      wanted += known;
       if (std::ssize(page.studies) > wanted) page.studies.resize(wanted);
     }
   }

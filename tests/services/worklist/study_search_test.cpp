@@ -547,6 +547,19 @@ TEST_F(StudyPagesTest, PagesGoOnWhereTheListHasMoved) {
   EXPECT_THAT(list_, ElementsAre(11, 10, 9, 8, 7, 6, 4, 3, 2, 1));
 }
 
+TEST_F(StudyPagesTest, NoStudyComesAgainWhenTheLastOneHasGoneToTheTop) {
+  NextPage(4);
+  AddAlert(7);
+  EXPECT_TRUE(NextPage(2).ReceivedFromTheFirstRecord);
+  EXPECT_THAT(list_, ElementsAre(7, 10, 9, 8, 6, 5));
+  Execute("UPDATE PATIENTSTUDY SET STUDYDATETIME = '2024-03-01' WHERE INTERNALSTUDYID = 5");
+  NextPage(2);
+  EXPECT_THAT(list_, ElementsAre(7, 5, 10, 9, 8, 6, 4, 3));
+  Execute("DELETE FROM PATIENTSTUDY WHERE INTERNALSTUDYID = 9");  // others may leave
+  EXPECT_FALSE(NextPage(2).ReceivedFromTheFirstRecord);
+  EXPECT_THAT(list_, ElementsAre(7, 5, 10, 9, 8, 6, 4, 3, 2, 1));
+}
+
 TEST_F(StudyPagesTest, AlertsMaySortWithinPriorities) {
   Configuration().System().WorklistPriorityAlertSort.SetValue(true);
   AddAlert(3);
