@@ -443,7 +443,11 @@ class TAuditLogService : public TZRSecureRemoteADODataModule, public IAuditLogSe
           Column<StringArray>(*this, kFacilityNamesSql, {{"ID", reader}});
       if (!facilities.empty()) log.AddCriteria(IsIn("UPPER(T.INSTITUTIONNAME)", facilities));
     }
-    log.AddCriteria(VisibleIssuers(*user, "T.ISSUEROFPATIENTID"));
+    log.AddCriteria(
+        &table == &kStudyAccess
+            ? PatientsOfVisibleIssuers(*user, "T.ISSUEROFPATIENTID",
+                                       "LOGGED_PATIENT(NULL, T.PATIENTID, T.ISSUEROFPATIENTID)")
+            : PatientsOfVisibleIssuers(*user, "T.ISSUEROFPATIENTID", kPatientOfEntry));
     log.AddCriteria(DoneInFacilities(*user));
   }
 };

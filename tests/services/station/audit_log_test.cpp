@@ -255,6 +255,30 @@ TEST_F(AuditLogTest, ReadersSeeOnlyWhatTheirGroupMaySee) {
   EXPECT_ANY_THROW(StudyLog(connection));
 }
 
+TEST_F(AuditLogTest, ReadersSeeWhatWasDoneWithTheirPatientsWhoHaveNoID) {
+  AddUser("reader");
+  Execute("UPDATE ROLELIST SET CANVIEWAUDITTRAIL = 'Y' WHERE ROLENAME = 'reader'");
+  Execute("UPDATE GROUPLIST SET ACCESSTYPE = 4, STATUSSTART = 0, STATUSEND = 999");
+  Execute(
+      "INSERT INTO GROUPISSUEROFPATIENTIDS (GROUPID, ISSUEROFPATIENTID)"
+      " SELECT GROUPID, 'STATE' FROM GROUPLIST WHERE GROUPNAME = 'reader'");
+  Insert("FACILITIES", {{"FACILITYNAME", "EAST"}, {"ISSUEROFPATIENTID", "STATE"}});
+  Insert("PATIENTMODULE", {{"FAMILYNAME", "EMERGENCY"}});
+  Execute(
+      "UPDATE PATIENTSTUDY SET INSTITUTIONNAME = 'EAST', INTERNALPATIENTID ="
+      " (SELECT MAX(INTERNALPATIENTID) FROM PATIENTMODULE) WHERE INTERNALSTUDYID = 1");
+  LogStudy(1, "admin", "opened");
+  LogStudy(2, "admin", "opened in the city");
+  Execute(
+      "EXECUTE BLOCK AS DECLARE ID VARCHAR(64); DECLARE ISSUER VARCHAR(64); BEGIN"
+      " SELECT PATIENTID, ISSUEROFPATIENTID FROM PATIENTMODULE WHERE FAMILYNAME = 'EMERGENCY'"
+      " INTO ID, ISSUER;"
+      " EXECUTE PROCEDURE LOGPATIENT_WITHOUT_USER_CHECK(ID, ISSUER, 'admin', 'update', '', '');"
+      " END");
+  EXPECT_THAT(What(StudyLog(LogIn("reader"))), ElementsAre("opened"));
+  EXPECT_THAT(What(UserLog(LogIn("reader"), "ALL", 0)), ElementsAre("update"));
+}
+
 TEST_F(AuditLogTest, WhatColleaguesDidStaysInSightUnderTheirFormerNames) {
   Insert("FACILITIES", {{"INTERNALFACILITYID", 7}, {"FACILITYNAME", "EAST"}});
   const auto add_colleague = [](const std::string& name) {
