@@ -1280,6 +1280,23 @@ TEST_F(ObjectStorageTest, ANewNameJoinsNobodyWithThePatientWhoHasTheIDHere) {
             "DOE JANE 1.2.3.1; GREY ANN 1.2.3.2");
 }
 
+TEST_F(ObjectStorageTest,
+       ANameThatWasCorrectedElsewhereStaysWhenTheOnlyExamIsDeletedAndComesAgain) {
+  AddReplica("OTHER");
+  Store(*ct_.Make());
+  Execute("UPDATE PATIENTMODULE SET FAMILYNAME = 'SMITH', HL7UPDATED = 'Y'");
+  const Binary told = TellOf(ct_.SeriesInstanceUID);
+
+  ForgetAll();
+  Store(*ct_.Make());
+  Hear(told);
+  Execute("DELETE FROM PATIENTSTUDY");
+  const auto again = CTImage{.InstanceNumber = 2}.Make();
+  again->SeriesObjectAttribute.InstanceCreationDate = ConvertDateTimeToDicomDA(Now() + 2);
+  Store(*again);
+  EXPECT_EQ(Stored("SELECT FAMILYNAME FROM PATIENTMODULE"), "SMITH");
+}
+
 // The settings for the other station keep its patients apart from those here.
 TEST_F(ObjectStorageTest, CorrectionsMeanThePatientWhoseImagesGetAnotherIDHere) {
   AddReplica("OTHER");
