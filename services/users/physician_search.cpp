@@ -83,10 +83,18 @@ Sql BelongsTo(DbClient& db, const StringArray& facilities, bool also_without) {
   return belongs.SQLSubCriteria();
 }
 
-Sql SeesPatientsOf(const StringArray& issuers) {
+// Patients whose ID the station has made belong to the issuers of the facilities.
+Sql SeesPatientsOf(DbClient& db, const StringArray& issuers, const StringArray& facilities) {
   TSQLSubCriteria sees;
   for (const std::string& issuer : issuers) {
-    sees.AddCriteria({"MAY_SEE_ISSUER(G.GROUPID, ?)", issuer});
+    if (!issuer.starts_with("STATION-")) {
+      sees.AddCriteria({"MAY_SEE_ISSUER(G.GROUPID, ?)", issuer});
+    } else if (!facilities.empty()) {
+      sees.AddCriteria(
+          {"NOT EXISTS(SELECT 1 FROM FACILITIES F"
+           " WHERE %s AND NOT MAY_SEE_ISSUER(G.GROUPID, F.ISSUEROFPATIENTID))",
+           IsIn("F.FACILITYNAME", PresentFacilities(db, facilities))});
+    }
   }
   return sees.SQLSubCriteria();
 }
@@ -117,7 +125,7 @@ TRISPhysicianSummaryInfoList FindPhysicians(DbClient& db, const PhysicianSearch&
     search.AddCriteria(
         {"%s OR U.ID STARTING WITH ? OR U.USERNAME STARTING WITH ?", named, text, text});
   }
-  search.AddCriteria(SeesPatientsOf(wanted.issuers));
+  search.AddCriteria(SeesPatientsOf(db, wanted.issuers, wanted.facilities));
   search.AddCriteria(BelongsTo(db, wanted.facilities, wanted.also_without_facility));
   return Read(db, search, wanted.all);
 }

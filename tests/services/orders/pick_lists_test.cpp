@@ -34,6 +34,7 @@ TEST_F(PickListsTest, PhysiciansAreFoundByNameRoleFacilityAndIssuer) {
   for (const char* name : {"North", "South"}) {
     Insert("FACILITIES", {{"FACILITYNAME", name}, {"REFERRING", "Y"}});
   }
+  Execute("UPDATE FACILITIES SET ISSUEROFPATIENTID = IIF(FACILITYNAME = 'North', 'CITY', 'WEST')");
   const struct {
     const char *login, *last, *first, *role;
     std::vector<const char*> facilities;
@@ -81,6 +82,8 @@ TEST_F(PickListsTest, PhysiciansAreFoundByNameRoleFacilityAndIssuer) {
       {"Smith", {"North", "South"}, {}, true, {"u3", "u2"}},
       {"Smith", {}, {"CITY"}, true, {"u3", "u1", "u2"}},
       {"Smith", {}, {"CITY", "WEST"}, true, {"u1", "u2"}},
+      {"Smith", {"North"}, {"STATION-1"}, true, {"u3", "u1", "u2"}},  // the patient has no ID
+      {"Smith", {"South"}, {"STATION-1"}, true, {"u2"}},
       {"x' OR 'x' = 'x", {}, {}, true, {}},
   };
   for (const auto& c : cases) {
