@@ -293,6 +293,17 @@ OFCondition DVPSDisplayedArea_PList::createFromImage(
   return EC_Normal;
 }
 
+void DVPSDisplayedArea_PList::learnSize(DcmItem& image) {
+  if (empty() || begin()->columns > 0) return;
+  DVPSDisplayedArea& first = *begin();
+  const std::string uid = identity_of(image).sop_instance_uid;
+  const bool is_shown =
+      std::any_of(first.images.begin(), first.images.end(),
+                  [&](const DVPSReferencedImage& shown) { return shown.sop_instance_uid == uid; });
+  const auto whole = is_shown ? show_all_of(image) : nullptr;
+  if (whole) std::tie(first.columns, first.rows) = std::tie(whole->columns, whole->rows);
+}
+
 OFCondition DVPSDisplayedArea_PList::createDefault(DcmItem& image,
                                                    const DVPSReferencedSeries_PList& all_references,
                                                    const Orientation& orientation) {

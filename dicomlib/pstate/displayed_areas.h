@@ -30,7 +30,7 @@ class DVPSDisplayedArea {
  public:
   DVPSReferencedImage_PList images;
   OtherAttributes others = {};
-  std::int32_t columns = 0, rows = 0;  // of the images; 0 when the area comes from a file
+  std::int32_t columns = 0, rows = 0;  // of the images; 0 when it isn't known
 
   // The state's own orientation holds for an area that has none.
   OFCondition read(DcmItem& item, const Orientation& of_state);
@@ -84,6 +84,9 @@ class DVPSDisplayedArea_PList : public ApplicableList<DVPSDisplayedArea> {
   // named gets an area of its own.
   OFCondition createFromImage(DcmItem& image, const DVPSReferencedSeries_PList& all_references,
                               std::uint32_t frame = 0);
+
+  // An area that comes from a file doesn't tell how large its images are. Only the first has to.
+  void learnSize(DcmItem& image);
 
   // Shows an image, turned like this, as the first area shows its images: the same part of it if it
   // has their size, else the whole.

@@ -42,6 +42,7 @@ void TPresentationState::attachImage(DcmItem& image, std::uint32_t frame) {
   windows_in_image = readVOIWindows(image);
   luts_in_image = readVOILUTs(image);
   curves_in_image.read(image);
+  displayed_areas.learnSize(image);
 }
 
 void TPresentationState::detachImage() {

@@ -233,6 +233,9 @@ TEST(Applicability, ShowsTheSamePartOfImagesOfOneSize) {
   EXPECT_TRUE(TPresentationState_attachImage(study.state.get(), study.first.get(), 0));
   EXPECT_TRUE(TPresentationState_setDisplayedArea(study.state.get(), 1, 5, 6, 20, 30, 1, false, "",
                                                   QUENNIC_CURRENT_IMAGE));
+  ASSERT_TRUE(TPresentationState_write(study.state.get(), study.object.get(), false));
+  study.state.reset(TPresentationState_open(study.object.get(), true));
+  EXPECT_TRUE(TPresentationState_attachImage(study.state.get(), study.first.get(), 0));
   study.add(study.second);
   EXPECT_TRUE(TPresentationState_attachImage(study.state.get(), study.second.get(), 0));
   int32_t left = 0, top = 0, right = 0, bottom = 0;
