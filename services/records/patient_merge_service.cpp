@@ -18,14 +18,14 @@ class TPatientMergeService : public TZRSecureRemoteADODataModule, public IPatien
  public:
   void Merge(const TMergeOperationInfo& MergeInfo, bool) override {
     const TMergeOperationInfo merge = InCallersName(MergeInfo);
-    ShowReports(*this, MergePatient(*this, merge), merge.UserName);
+    ShowReports(*this, MergePatient(*this, merge));
   }
 
   void MergeTwoStudies(const TMergeStudyOperationInfo& MergeInfo) override {
     CheckSeesPatientsOf(*this, SessionUserID(),
                         {MergeInfo.OldStudyInstanceUID, MergeInfo.NewStudyInstanceUID});
     const TMergeStudyOperationInfo merge = InCallersName(MergeInfo);
-    ShowReports(*this, MergeStudy(*this, merge), merge.UserName);
+    ShowReports(*this, MergeStudy(*this, merge));
   }
 
   // Refuses when somebody else changed one of the studies after the user had read it.
@@ -48,7 +48,7 @@ class TPatientMergeService : public TZRSecureRemoteADODataModule, public IPatien
         }
       });
       if (result.Status == TDBResultStatus::dbrsSuccess) {
-        ShowReports(*this, joined, merge.UserName);
+        ShowReports(*this, joined);
       }
     } catch (const std::exception& failure) {
       SetDBPostResultInfo(failure, result);

@@ -189,7 +189,7 @@ TDBPostResultInfo CheckAndMergePatientRecords(DbClient& db,
     if (joined) {
       *joined = studies;
     } else if (!db.Connection()->InTransaction()) {
-      ShowReports(db, studies, user_name);
+      ShowReports(db, studies);
     }
     return result;
   } catch (const FirebirdError& refused) {

@@ -109,10 +109,10 @@ IntArray MergeStudy(DbClient& db, const TMergeStudyOperationInfo& merge) {
   return joined;
 }
 
-void ShowReports(DbClient& db, const IntArray& studies, const std::string& user_name) {
+void ShowReports(DbClient& db, const IntArray& studies) {
   if (studies.empty()) return;
   try {
-    CopyReportsToGroup(db, studies, CopiedReports::All, user_name);
+    CopyReportsToGroup(db, studies, CopiedReports::All);
   } catch (const std::exception& failure) {
     LogMsgFmt("Reports of merged studies can't be copied to their group: %s", failure.what());
   }

@@ -17,6 +17,6 @@ IntArray MergeStudy(DbClient& db, const TMergeStudyOperationInfo& merge);
 
 // To be called for these studies once the merge is complete: they may be read together with others,
 // where nobody has seen the reports that came with a merged one.
-void ShowReports(DbClient& db, const IntArray& studies, const std::string& user_name);
+void ShowReports(DbClient& db, const IntArray& studies);
 
 }  // namespace station

@@ -109,8 +109,7 @@ void ShareWithGroup(DbClient& db, int study, const StudyEditor& editor, bool has
   if (has_joined) SetStudyTimeStampToNow(db, group, editor);
 }
 
-void CopyReportsToGroup(DbClient& db, const IntArray& studies, CopiedReports which,
-                        const std::string& user_name) {
+void CopyReportsToGroup(DbClient& db, const IntArray& studies, CopiedReports which) {
   std::exception_ptr failure;
   for (const std::string& uid : Column<StringArray>(
            db,
@@ -122,7 +121,7 @@ void CopyReportsToGroup(DbClient& db, const IntArray& studies, CopiedReports whi
       // Its file may still name the patient who had the study before.
       const auto document = LoadCorrected(db, *report);
       CopyToStudyGroup(db, *document, [&](TZRDicomObject& copy) {
-        const ImportResult stored = StoreObject(copy, {.save_user = user_name});
+        const ImportResult stored = StoreObject(copy, {.save_user = report->writer});
         if (stored.status != TStoreStatus::ssSuccess) throw EROException(stored.message);
       });
     } catch (const std::exception&) {  // one that is lost doesn't keep the others

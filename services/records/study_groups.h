@@ -28,9 +28,9 @@ void ChangeStudies(DbClient& db, const IntArray& studies, const ColumnValue& cha
 void ShareWithGroup(DbClient& db, int study, const StudyEditor& editor, bool has_joined = true);
 
 // Lists show the reports of a group's primary study only. This copies those of the given studies
-// there, once their change is complete. Final ones are copied into all studies of the group.
+// there, once their change is complete. Final ones are copied into all studies of the group. Copies
+// belong to the writers of the reports.
 enum class CopiedReports { Drafts, All };
-void CopyReportsToGroup(DbClient& db, const IntArray& studies, CopiedReports which,
-                        const std::string& user_name);
+void CopyReportsToGroup(DbClient& db, const IntArray& studies, CopiedReports which);
 
 }  // namespace station

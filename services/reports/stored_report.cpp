@@ -13,7 +13,8 @@ namespace station {
 namespace {
 
 constexpr const char* kReportSql = R"(
-  SELECT O.VOLUMEID, O.LOCALFILEID, O.FILEEXISTS, O.SERIESINSTANCEUID, S.STUDYINSTANCEUID,
+  SELECT O.VOLUMEID, O.LOCALFILEID, O.FILEEXISTS, O.SERIESINSTANCEUID, O.LASTUPDATEUSER,
+         S.STUDYINSTANCEUID,
          STATE_OF_SERIES(O.SERIESINSTANCEUID) AS STATE
     FROM SERIESOBJECTS O
     JOIN GENERALSERIES G ON G.SERIESINSTANCEUID = O.SERIESINSTANCEUID
@@ -31,7 +32,8 @@ std::optional<StoredReport> FindStoredReport(DbClient& db, const std::string& so
                       row["FILEEXISTS"].AsBoolean(),
                       row["STATE"].AsString(),
                       sop_uid,
-                      row["SERIESINSTANCEUID"].AsString()};
+                      row["SERIESINSTANCEUID"].AsString(),
+                      row["LASTUPDATEUSER"].AsString()};
 }
 
 std::shared_ptr<TZRDicomObject> LoadCorrected(DbClient& db, const StoredReport& stored) {

@@ -16,6 +16,7 @@ struct StoredReport {
   bool has_file;
   std::string state;  // of its series, study and patient
   std::string sop_uid, series_uid;
+  std::string writer;  // name of the user who stored it
 };
 
 std::optional<StoredReport> FindStoredReport(DbClient& db, const std::string& sop_uid);

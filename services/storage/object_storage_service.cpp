@@ -141,14 +141,14 @@ class TObjectStorageService : public ObjectCopies {
       }
     });
     if (result.StoreStatus == TStoreStatus::ssSuccess && !written.empty()) {
-      ShowInGroup(written, UserName(user));
+      ShowInGroup(written);
     }
     return result;
   }
 
   // Of studies that are read together, viewers show the drafts and the sound of the first one
   // alone. Others may have grouped the study while its reader was writing or dictating.
-  void ShowInGroup(const std::string& uid, const std::string& user) {
+  void ShowInGroup(const std::string& uid) {
     try {
       OpenQuery row(*this, {kFirstOfGroupSql, uid});
       if (!row.Fetch()) return;
@@ -156,7 +156,7 @@ class TObjectStorageService : public ObjectCopies {
       const std::string first = row[1].AsString(), series = row[2].AsString();
       const bool is_sound = row[3].AsString() == "AU";
       row.Close();
-      if (!is_sound) return CopyReportsToGroup(*this, {study}, CopiedReports::Drafts, user);
+      if (!is_sound) return CopyReportsToGroup(*this, {study}, CopiedReports::Drafts);
       ChangeBesideOthers([&] {
         LockStudies(*this, WithGroupedStudies(*this, {study}));
         Call(*this, "MOVE_SERIES",

@@ -112,6 +112,16 @@ TEST_F(GroupedReportsTest, ADraftIsDoneOnceItsCopyIsSigned) {
   EXPECT_EQ(Reports("VERIFIED = 'Y'"), 1) << "the signed one is no copy of the draft";
 }
 
+// Whoever groups the exams.
+TEST_F(GroupedReportsTest, TheCopyOfADraftBelongsToItsWriter) {
+  AddPhysician("House", "ISREADINGPHYSICIAN");
+  Execute("UPDATE ROLELIST SET CANTRANSCRIBE = 'N' WHERE ROLENAME = 'House'");
+  StoreObject(*WriteReport(kDraft, "No findings"), {.save_user = "House"});
+  Group(kFirst, kStudy);
+  EXPECT_TRUE(CoSignReportService(LogIn("House"))
+                  .ScheduleSignReportTask(kFirst, Waiting(kFirst).at(0), "", 0, true, true, false));
+}
+
 TEST_F(GroupedReportsTest, AnExamWaitsForItsAmendmentWhileAnotherReportIsSigned) {
   Store(*WriteReport(kDraft, "No findings"));
   Sign(kStudy, kDraft);
