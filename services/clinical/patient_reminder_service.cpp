@@ -284,10 +284,13 @@ class TPatientReminderService : public TZRSecureRemoteADODataModule,
   // Whether the form still names the date for which the reminder was sent. Front ends are told when
   // that was, but not which date comes next.
   static bool IsDone(const TPatientReminder& form, const TPatientReminder& stored) {
-    if (stored.LastSentDate <= 0 || stored.FrequencyInDays <= 0) return false;
+    if (stored.LastSentDate <= 0 || form.ReminderVersion >= stored.ReminderVersion) return false;
+    if (stored.FrequencyInDays <= 0) {  // sent before it was due
+      return form.FrequencyInDays <= 0 && stored.NextReminderDate <= stored.LastSentDate &&
+             form.NextReminderDate == stored.StartDate;
+    }
     const int days = DayNumber(stored.NextReminderDate) - DayNumber(form.NextReminderDate);
-    return form.ReminderVersion < stored.ReminderVersion && days > 0 &&
-           days % stored.FrequencyInDays == 0;
+    return days > 0 && days % stored.FrequencyInDays == 0;
   }
 
   // A reminder that somebody has sent while the form was open stays sent, or the patient would get

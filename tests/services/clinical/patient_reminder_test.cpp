@@ -117,6 +117,17 @@ TEST_F(PatientReminderTest, OneRemindsAndTheNextTimeIsSet) {
   EXPECT_EQ(service.GetAllPatientReminderList(10, {}).size(), 1u);
   ASSERT_EQ(service.PostReminderSent(7, id, sent).ErrorMessage, "");
   EXPECT_TRUE(service.GetAllPatientReminderList(10, {}).empty());
+  once = service.GetPatientReminderList(7);
+  once[0].StartDate = once[0].NextReminderDate = DayNumber(Now()) + 5;
+  ASSERT_EQ(service.PostPatientReminderList(7, once, {}, "", saved, keys).ErrorMessage, "");
+  EXPECT_EQ(service.GetAllPatientReminderList(10, {}).size(), 1u);
+  once = service.GetPatientReminderList(7);
+  ASSERT_EQ(service.PostReminderSent(7, id, once[0].LastSentDate).ErrorMessage, "");
+  ASSERT_EQ(service.PostPatientReminderList(7, once, {}, "", saved, keys).ErrorMessage, "");
+  EXPECT_TRUE(service.GetAllPatientReminderList(10, {}).empty()) << "sent early, then saved";
+  once[0].NextReminderDate += 1;
+  ASSERT_EQ(service.PostPatientReminderList(7, once, {}, "", saved, keys).ErrorMessage, "");
+  EXPECT_EQ(service.GetAllPatientReminderList(10, {}).size(), 1u) << "wanted again";
 
   // Others hear of it, and that it is gone.
   TPatientReminderTrackerInfoList trackers;
