@@ -110,6 +110,16 @@ TEST_F(ReportRightsTest, DraftsStayTheirWritersWhenTheStationCopiesOrMovesThem) 
   EXPECT_TRUE(Schedule("House", true));
 }
 
+TEST_F(ReportRightsTest, DraftsStayTheirWritersWhenColleaguesGiveThemATitle) {
+  Execute("UPDATE ROLELIST SET CANTRANSCRIBE = 'N' WHERE ROLENAME = 'House'");
+  EXPECT_EQ(Refile(admin_, kStudy, kDraft).ErrorCode, 0);
+  const TSignReportInfoList reports = CoSignReportService(admin_).GetReportsToSignList(kStudy);
+  ASSERT_EQ(reports.size(), 1u);
+  EXPECT_TRUE(
+      CoSignReportService(LogIn("House"))
+          .ScheduleSignReportTask(kStudy, reports[0].SOPInstanceUID, "", 0, true, true, false));
+}
+
 // Never by the study's reader, who hasn't been asked.
 TEST_F(ReportRightsTest, AreSignedByAUserWhoseNameWasChanged) {
   AddPhysician("Wilson", "ISREADINGPHYSICIAN");
