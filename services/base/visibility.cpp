@@ -147,8 +147,8 @@ void AddVisibleStudies(TSQLSelect& search, const TDetailedUser& user, SqlName pl
     if (scope == StudyScope::InHand) {
       status.AddOptionalCriteria(
           {"EXISTS(SELECT 1 FROM PATIENTSTUDY H"
-           " WHERE H.INTERNALSTUDYID = S.INTERNALSTUDYID AND H.LASTUPDATEUSER = ?)",
-           user.UserName});
+           " WHERE H.INTERNALSTUDYID = S.INTERNALSTUDYID AND USER_CALLED(H.LASTUPDATEUSER) = ?)",
+           user.UserID});
       status.AddOptionalCriteria(
           {"EXISTS(SELECT 1 FROM STUDY_TRACKERS(S.INTERNALSTUDYID) K WHERE K.USERID = ?)",
            user.UserID});

@@ -20,6 +20,7 @@
 #include "foundation/log.h"
 #include "host/exceptions.h"
 #include "services/base/rows.h"
+#include "services/base/users.h"
 #include "services/base/visibility.h"
 #include "services/reading/study_players.h"
 #include "services/records/record_access.h"
@@ -114,18 +115,19 @@ void LogChanges(const std::string& user, const ImportResult& result) {
 // Nobody else has changed the study since. The user may have begun it with its first image, and
 // doesn't see it when the images name others.
 bool IsInHand(DbClient& db, const std::string& user_name, const Sql& study) {
-  return Value<int>(
-             db, {"SELECT 1 FROM PATIENTSTUDY WHERE %s AND LASTUPDATEUSER = ?", study, user_name})
+  return Value<int>(db, {"SELECT 1 FROM PATIENTSTUDY WHERE %s AND LASTUPDATEUSER IN %s", study,
+                         InList(NamesOfUser(db, user_name))})
       .has_value();
 }
 
 // The same of a patient, whose other studies may come, too.
 bool IsPatientInHand(DbClient& db, const std::string& user_name, int patient) {
+  const StringArray names = NamesOfUser(db, user_name);
   return Value<int>(db, {"SELECT 1 FROM PATIENTMODULE P WHERE P.INTERNALPATIENTID = ?"
-                         " AND P.LASTUPDATEUSER = ? AND NOT EXISTS(SELECT 1 FROM PATIENTSTUDY S"
+                         " AND P.LASTUPDATEUSER IN %s AND NOT EXISTS(SELECT 1 FROM PATIENTSTUDY S"
                          " WHERE S.INTERNALPATIENTID = P.INTERNALPATIENTID"
-                         " AND S.LASTUPDATEUSER IS DISTINCT FROM P.LASTUPDATEUSER)",
-                         patient, user_name})
+                         " AND COALESCE(S.LASTUPDATEUSER, '') NOT IN %s)",
+                         patient, InList(names), InList(names)})
       .has_value();
 }
 

@@ -201,8 +201,16 @@ TEST_F(ReceiveTest, NobodyGetsAStudyOfAPatientWhomTheyDontSee) {
       EXPECT_EQ(doctor.StoreObject(Bytes(*object), "").StoreStatus, kStored);
     }
   }
-  Execute("UPDATE PATIENTSTUDY SET LASTUPDATEUSER = 'ADMIN'");
+  Execute("UPDATE USERLIST SET USERNAME = 'MARRIED' WHERE USERNAME = 'DOCTOR'");
   for (const char* study : {"1.2.8", "1.2.9"}) {
+    own.StudyInstanceUID = study;
+    own.SeriesInstanceUID = own.StudyInstanceUID + ".1";
+    own.InstanceNumber = 3;
+    EXPECT_EQ(CoObjectStorageService(LogIn("MARRIED")).StoreObject(Bytes(*own.Make()), "").Message,
+              "");
+  }
+  Execute("UPDATE PATIENTSTUDY SET LASTUPDATEUSER = 'ADMIN'");
+  for (const char* study : {"1.2.8", "1.2.10"}) {
     own.StudyInstanceUID = study;
     own.SeriesInstanceUID = own.StudyInstanceUID + ".1";
     EXPECT_THAT(doctor.StoreObject(Bytes(*own.Make()), "").Message, HasSubstr("may not see"));
