@@ -122,9 +122,18 @@ void SaveUsers(DbClient& db, const TFacilityInfo& facility) {
   }
 }
 
+// A form that was opened before somebody replaced the letterhead names the former one, whose file
+// is gone.
+bool NamesReplacedLetterhead(const TFacilityInfo& facility, const std::string& present) {
+  return facility.TemplateStream.empty() && !facility.TemplateFileName.empty() &&
+         !std::filesystem::exists(TemplatePath(facility.TemplateFileName)) &&
+         std::filesystem::exists(TemplatePath(present));
+}
+
 void SaveLetterheadName(DbClient& db, const TFacilityInfo& facility) {
   const int id = facility.InternalFacilityID;
-  if (facility.TemplateFileName == LetterheadOf(db, id)) return;
+  const std::string present = LetterheadOf(db, id);
+  if (facility.TemplateFileName == present || NamesReplacedLetterhead(facility, present)) return;
   Execute(db, {"DELETE FROM FACILITYREPORTTEMPLATE WHERE INTERNALFACILITYID = ?", id});
   if (facility.TemplateFileName.empty()) return;
   Execute(db, {"INSERT INTO FACILITYREPORTTEMPLATE (INTERNALFACILITYID, TEMPLATENAME,"

@@ -140,6 +140,19 @@ TEST_F(FacilityTest, LetterheadsLastAsLongAsSomebodyUsesThem) {
   EXPECT_FALSE(std::filesystem::exists(folder_ / "templates/EAST.docx"));
 }
 
+TEST_F(FacilityTest, AFormOpenedBeforeTheLetterheadWasReplacedLeavesTheNewOne) {
+  TFacilityInfo older = Add("EAST");
+  TFacilityInfo east = older;
+  east.TemplateFileName = "new.docx";
+  east.TemplateStream = ToBinary("new letterhead");
+  EXPECT_EQ(facilities_.UpdateFacility(east, false, false).ErrorMessage, "");
+  older.City = "Bangor";
+  EXPECT_EQ(facilities_.UpdateFacility(older, false, false).ErrorMessage, "");
+  east = facilities_.GetFacility(east.InternalFacilityID);
+  EXPECT_EQ(east.City, "Bangor");
+  EXPECT_EQ(east.TemplateFileName, "new.docx");
+}
+
 TEST_F(FacilityTest, ChangesAndGoesWhereTheFolderOfLetterheadsIsNotThere) {
   TFacilityInfo east = Add("EAST");
   ViewerConfiguration().System().TemplateLibraryPath.SetValue("C:\\Templates");
