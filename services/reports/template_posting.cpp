@@ -191,18 +191,23 @@ class Poster {
 
   // Its owner, and writes its document.
   bool Prepare(TTemplateInfo& info) {
-    std::string stored_file;
+    std::string stored_file, stored_name;
     if (info.InternalTemplateID >= 0) {
       const auto stored = ListTemplates(db_, {"T.INTERNALTEMPLATEID = ?", info.InternalTemplateID});
       if (!stored.empty() && !MayChange(stored[0].UserID)) {
         return Refuse("The template belongs to somebody else");
       }
-      stored_file = stored.empty() ? "" : stored[0].TemplateFileUID;
+      if (!stored.empty()) {
+        stored_file = stored[0].TemplateFileUID;
+        stored_name = stored[0].TemplateFileName;
+      }
     } else if (info.FileStream.empty()) {
       return Refuse("The template has no document");
     }
     if (!MayChange(info.UserID)) info.UserID = author_.user_id;
     if (info.FileStream.empty()) {
+      // The form may be older than the document, whose name tells its format.
+      if (info.TemplateFileUID != stored_file) info.TemplateFileName = stored_name;
       info.TemplateFileUID = stored_file;
       return true;
     }

@@ -63,6 +63,15 @@ TEST_F(TemplateTest, ReplacesADocumentOnceTheNewOneIsStored) {
   EXPECT_FALSE(
       CoTemplateManagerService(admin_).GetTemplateFile(second.saved[0].TemplateFileUID).empty());
 
+  // A form that was opened before knows neither the new document nor its name.
+  TTemplateInfo older = first.saved[0];
+  older.TemplateFileName = "former.docx";
+  older.FileStream = {};
+  const Posted third = Post(admin_, {older});
+  ASSERT_EQ(third.saved.size(), 1u) << third.result.ErrorMessage;
+  EXPECT_EQ(third.saved[0].TemplateFileUID, second.saved[0].TemplateFileUID);
+  EXPECT_EQ(third.saved[0].TemplateFileName, "letter.rtf");
+
   // Names may move between templates that are saved together.
   const Posted other = Post(admin_, {Template("Knee", "c.rtf")});
   TTemplateInfo knee = other.saved[0], chest = second.saved[0];
