@@ -1,5 +1,6 @@
 // Templates are saved with their documents, and nobody's file is lost over it.
 
+#include "contract/facility_info_service.h"
 #include "contract/template_manager_service.h"
 #include "contract/user_info_service.h"
 #include "tests/services/reports/report_test.h"
@@ -120,6 +121,30 @@ TEST_F(TemplateTest, IsOfferedAsItsFormTellsOnceItsReferringPhysicianIsGone) {
   EXPECT_THAT(templates.GetTemplatesForStudy(kStudy, 0, true, true), IsEmpty());
   CoUserInfoService(admin_).DeleteUserInfo({house});
   EXPECT_THAT(templates.GetTemplatesForStudy(kStudy, 0, true, true), SizeIs(1));
+}
+
+TEST_F(TemplateTest, IsForAllOnceTheRolesAndFacilitiesThatItWasForAreGone) {
+  for (const int id : {501, 502}) {
+    Insert("ROLELIST", {{"ROLEID", id}, {"ROLENAME", std::to_string(id)}});
+    Insert("FACILITIES", {{"INTERNALFACILITYID", id}, {"FACILITYNAME", std::to_string(id)}});
+  }
+  TTemplateInfo by_role = Template("Role", "a.rtf"), by_facility = Template("Facility", "b.rtf");
+  by_role.RoleID = by_facility.FacilityID = 501;
+  for (const int id : {501, 502}) {
+    by_role.Roles.Add().InternalCodeID = id;
+    by_facility.Facilities.Add().InternalCodeID = id;
+  }
+  ASSERT_THAT(Post(admin_, {by_role, by_facility}).saved, SizeIs(2));
+  const int admin_id = Number("SELECT USERID FROM USERLIST WHERE ROLEID = 1");
+  CoTemplateManagerService templates(admin_);
+  for (const int id : {501, 502}) {
+    EXPECT_THAT(templates.GetTemplatesForStudy(kStudy, 0, true, true), IsEmpty()) << id;
+    EXPECT_THAT(templates.GetPublicTemplates({}, {}, {}, true, true), IsEmpty()) << id;
+    CoUserInfoService(admin_).DeleteRole(id, admin_id);
+    CoFacilityInfoService(admin_).DeleteFacilities({id});
+  }
+  EXPECT_THAT(templates.GetTemplatesForStudy(kStudy, 0, true, true), SizeIs(2));
+  EXPECT_THAT(templates.GetPublicTemplates({}, {}, {}, true, true), SizeIs(2));
 }
 
 TEST_F(TemplateTest, IsOfferedForItsProcedureUnderAnotherCode) {
