@@ -358,7 +358,7 @@ bool HasNameOf(const DbRow& patient, const TPatientRegistrationInfo& elsewhere) 
 }
 
 bool HasMadeID(const DbRow& patient) {
-  return patient.AsString("ISSUEROFPATIENTID").starts_with("STATION-");
+  return patient.AsString("ISSUEROFPATIENTID").starts_with(kMadeIssuer);
 }
 
 bool MayBeSamePerson(const DbRow& patient, const TPatientRegistrationInfo& elsewhere) {

@@ -4,6 +4,7 @@
 
 #include "data/access/long_list.h"
 #include "data/dicomtypes/person_name.h"
+#include "data/patients/patient_identity.h"
 #include "foundation/config/config_main.h"
 #include "foundation/config/system_settings.h"
 #include "foundation/text.h"
@@ -87,7 +88,7 @@ Sql BelongsTo(DbClient& db, const StringArray& facilities, bool also_without) {
 Sql SeesPatientsOf(DbClient& db, const StringArray& issuers, const StringArray& facilities) {
   TSQLSubCriteria sees;
   for (const std::string& issuer : issuers) {
-    if (!issuer.starts_with("STATION-")) {
+    if (!issuer.starts_with(kMadeIssuer)) {
       sees.AddCriteria({"MAY_SEE_ISSUER(G.GROUPID, ?)", issuer});
     } else if (!facilities.empty()) {
       sees.AddCriteria(
