@@ -597,7 +597,7 @@ TEST_F(RecordsTest, ReadsWhatIsThere) {
   }
 }
 
-TEST_F(RecordsTest, WhoeverMayNotSeeAPatientLearnsNothingByGuessingHisID) {
+TEST_F(RecordsTest, WhoeverMayNotSeeAPatientLearnsNothingByGuessingTheID) {
   AddUser("clerk");
   Execute("UPDATE GROUPLIST SET ACCESSTYPE = 1 WHERE GROUPNAME = 'clerk'");
   CoPatientStudySeriesRecordService clerk(LogIn("clerk"));

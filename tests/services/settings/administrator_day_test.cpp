@@ -350,7 +350,7 @@ TEST_F(AdministratorDayTest, PhysiciansHaveTheirPresetsAndThoseOfThePractice) {
   EXPECT_EQ(Stations(admin)[0].ReceiveServiceWindowPreset, "Chest");
 }
 
-TEST_F(AdministratorDayTest, WhatAUserPreferredGoesWithHim) {
+TEST_F(AdministratorDayTest, WhatAUserPreferredGoesWithTheAccount) {
   const int smith = AddUser("smith");
   TMousePresetInfoList presets, saved, refused;
   TMousePresetInfo& preset = presets.Add();

@@ -398,7 +398,7 @@ TEST_F(StudyLookupTest, ADatabaseOfOnePatientOpensWithTheLatestStudy) {
   EXPECT_EQ(study, "") << "the patient is somebody else's";
 }
 
-TEST_F(StudyLookupTest, AStudyIsFoundByItsPatientAndThoseLinkedWithHim) {
+TEST_F(StudyLookupTest, AStudyIsFoundByItsPatientAndLinkedOnes) {
   AddPatient("P1", {{"FAMILYNAME", "Smith"}});
   AddPatient("P2");
   AddPatient("P3");
