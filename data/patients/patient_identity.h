@@ -82,8 +82,8 @@ void WaitForOtherRegistrations(DbConnection& connection);
 // Returns false when there is no such patient.
 bool LockPatient(DbConnection& connection, int internal_patient_id);
 
-// How the issuer of an ID begins that a station has made, since the patient came without one.
-// Another station has made another one.
+// Stations make IDs for patients who come without one. Their issuers begin with this, and each
+// station has its own.
 inline constexpr std::string_view kMadeIssuer = "STATION-";
 bool HasMadeID(const DbRow& patient);
 

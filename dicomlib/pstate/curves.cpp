@@ -1,7 +1,6 @@
 #include "dicomlib/pstate/curves.h"
 
 #include <cstring>
-#include <ranges>
 
 #include "dcmtk/dcmdata/dctk.h"
 #include "dicomlib/item_access.h"
@@ -119,9 +118,9 @@ OFCondition DVPSCurve::getPoint(std::uint32_t index, double& x, double& y) const
 }
 
 void DVPSCurve_PList::read(DcmItem& image) {
-  constexpr std::size_t kGroupsWithCurves = 8;  // only activations use the other ones
-  for (std::uint16_t group :
-       repeating_groups(kFirstCurveGroup) | std::views::take(kGroupsWithCurves)) {
+  constexpr std::uint16_t kLastGroupWithCurve = 0x500E;  // only activations use those behind it
+  for (std::uint16_t group : repeating_groups(kFirstCurveGroup)) {
+    if (group > kLastGroupWithCurve) break;
     auto curve = std::make_unique<DVPSCurve>();
     if (curve->read(image, group).good()) append(std::move(curve));
   }
