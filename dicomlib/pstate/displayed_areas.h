@@ -85,7 +85,8 @@ class DVPSDisplayedArea_PList : public ApplicableList<DVPSDisplayedArea> {
   OFCondition createFromImage(DcmItem& image, const DVPSReferencedSeries_PList& all_references,
                               std::uint32_t frame = 0);
 
-  // An area that comes from a file doesn't tell how large its images are. Only the first has to.
+  // For createDefault, which asks how large the images of the first area are: one that comes from a
+  // file doesn't tell.
   void learnSize(DcmItem& image);
 
   // Shows an image, turned like this, as the first area shows its images: the same part of it if it

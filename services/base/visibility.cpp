@@ -83,7 +83,7 @@ bool SeesPatientWithoutStudies(DbClient& db, const TDetailedUser& user, int pati
   TSQLSelect search({"SELECT 1 FROM PATIENTMODULE P"});
   search.AddCriteria({"P.INTERNALPATIENTID = ?", patient});
   search.AddCriteria({"%s", kHasNoStudy});
-  search.AddCriteria(PatientsOfVisibleIssuers(user, "P.ISSUEROFPATIENTID", "P.INTERNALPATIENTID"));
+  search.AddCriteria(PatientsOfVisibleIssuers(user));
   return Value<int>(db, search).has_value();
 }
 
@@ -246,8 +246,7 @@ Sql FindablePatients(const TDetailedUser& user) {
     return {};
   }
   TSQLSubCriteria findable;
-  findable.AddCriteria(
-      PatientsOfVisibleIssuers(user, "P.ISSUEROFPATIENTID", "P.INTERNALPATIENTID"));
+  findable.AddCriteria(PatientsOfVisibleIssuers(user));
   // A request may name no user, who limits nothing.
   if (user.UserID > 0 && !OrdersExams(*user.Role)) {
     if (access == gatHasPublicAccess) return {"%s", kNobody};

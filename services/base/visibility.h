@@ -11,10 +11,11 @@ namespace station {
 
 // The issuers of patient IDs that the user is limited to; empty if there is no limit.
 Sql VisibleIssuers(const TDetailedUser& user, SqlName issuer_column);
-// The same for patients with their keys: one whose ID the station has made belongs to the issuers
-// of those who look after the patient.
-Sql PatientsOfVisibleIssuers(const TDetailedUser& user, SqlName issuer_column,
-                             SqlName patient_column);
+// The same for patients with their keys, usually of PATIENTMODULE P: one whose ID the station has
+// made belongs to the issuers of those who look after the patient.
+Sql PatientsOfVisibleIssuers(const TDetailedUser& user,
+                             SqlName issuer_column = "P.ISSUEROFPATIENTID",
+                             SqlName patient_column = "P.INTERNALPATIENTID");
 
 // Users see their own studies wherever they were made, and in an emergency any study. Users also
 // have those studies in hand that they have open or were the last to change, whatever status these

@@ -109,8 +109,7 @@ class TPatientReminderService : public TZRSecureRemoteADODataModule,
          " OR T.LASTSENTDATE < T.NEXTREMINDERDATE)"});
     rest.AddCriteria(FindablePatients(AUser));
     if (AUser.Role->IsSyswideAdmin != TPrivilegesValueType::pvtYes) {
-      rest.AddCriteria(
-          PatientsOfVisibleIssuers(AUser, "P.ISSUEROFPATIENTID", "P.INTERNALPATIENTID"));
+      rest.AddCriteria(PatientsOfVisibleIssuers(AUser));
     }
     const auto caller = GetDetailedUserWithUserID(*this, SessionUserID());
     if (caller) rest.AddCriteria(FindablePatients(*caller));

@@ -89,8 +89,7 @@ class TConflictService : public TZRSecureRemoteADODataModule, public IConflictSe
       }
       // Whoever came with the ID of another patient has one of the station's own by now.
       TSQLSubCriteria either;
-      either.AddOptionalCriteria(
-          PatientsOfVisibleIssuers(*user, "P.ISSUEROFPATIENTID", "P.INTERNALPATIENTID"));
+      either.AddOptionalCriteria(PatientsOfVisibleIssuers(*user));
       either.AddOptionalCriteria(VisibleIssuers(*user, "C.CONFLICTINGISSUEROFPATIENTID"));
       search.AddCriteria(either.SQLSubCriteria());
       if (with_issuers_of_group) {

@@ -146,8 +146,7 @@ TSQLSelect Compose(const Sql& columns, const TPatientListQueryInfo& wanted,
 
   for (const Ref<TDetailedUser>& user : users) {
     if (user->Role->IsSyswideAdmin != TPrivilegesValueType::pvtYes) {
-      search.AddCriteria(
-          PatientsOfVisibleIssuers(*user, "P.ISSUEROFPATIENTID", "P.INTERNALPATIENTID"));
+      search.AddCriteria(PatientsOfVisibleIssuers(*user));
     }
     search.AddCriteria(PatientsWithVisibleStudies(*user));
   }

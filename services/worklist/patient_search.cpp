@@ -53,8 +53,7 @@ TPatientSearchResponse FindPatients(DbClient& db, const TPatientSearchRequest& r
     search.AddCriteria({"P.INTERNALPATIENTID > ?", *last});
   }
   for (const Ref<TDetailedUser>& user : users) {
-    search.AddCriteria(
-        PatientsOfVisibleIssuers(*user, "P.ISSUEROFPATIENTID", "P.INTERNALPATIENTID"));
+    search.AddCriteria(PatientsOfVisibleIssuers(*user));
     search.AddCriteria(FindablePatients(*user));
     search.AddCriteria(AmongFewPatients(db, *user));
   }
