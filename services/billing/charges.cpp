@@ -5,7 +5,6 @@
 #include <cmath>
 #include <optional>
 
-#include "data/access/long_list.h"
 #include "database/connection/post_result.h"
 #include "foundation/config/config_main.h"
 #include "foundation/config/system_settings.h"
@@ -225,11 +224,6 @@ void WithdrawCharge(DbClient& db, int study, const std::string& user_name) {
 void PostAccount(DbClient& db, int patient, AccountChange change) {
   if (!IsBilledElsewhere()) return;
   TellBilling(db, change == AccountChange::New ? "ACCOUNT ADDED" : "ACCOUNT UPDATED", patient, {});
-}
-
-void NoteOrderOfInsurances(DbClient& db, const IntArray& patients, const StudyEditor& editor) {
-  Execute(db, {"UPDATE PATIENTMODULE SET LASTUPDATEUSER = ?, CHANGEDBYSESSION = ? WHERE %s",
-               editor.user_name, editor.session_guid, IsIn("INTERNALPATIENTID", patients)});
 }
 
 }  // namespace station

@@ -32,8 +32,4 @@ void WithdrawCharge(DbClient& db, int study, const std::string& user_name);
 enum class AccountChange { New, Changed };
 void PostAccount(DbClient& db, int patient, AccountChange change);
 
-// Makes registration forms of these patients outdated, since they show the order of the insurances
-// and save it.
-void NoteOrderOfInsurances(DbClient& db, const IntArray& patients, const StudyEditor& editor);
-
 }  // namespace station

@@ -65,17 +65,12 @@ void CheckInsurer(DbClient& db, int company) {
   }
 }
 
-// The patients who have the coverage.
-IntArray Holders(DbClient& db, int coverage) {
-  return Column<IntArray>(
-      db,
-      {"SELECT INTERNALPATIENTID FROM PATIENTCOVERAGEMAP WHERE INTERNALCOVERAGEID = ?", coverage});
-}
-
 // The insurer of the first active coverage decides how the patient is charged.
 void UpdateFinancialType(DbClient& db, int coverage, const std::string& user,
                          const std::string& session) {
-  for (const int patient : Holders(db, coverage)) {
+  for (const int patient : Column<IntArray>(
+           db, {"SELECT INTERNALPATIENTID FROM PATIENTCOVERAGEMAP WHERE INTERNALCOVERAGEID = ?",
+                coverage})) {
     const auto type = Value<int>(
         db, {"SELECT C.FINANCIALTYPEID FROM PATIENTCOVERAGEMAP M"
              " JOIN INSURANCECOVERAGE I ON I.INTERNALCOVERAGEID = M.INTERNALCOVERAGEID"
@@ -153,7 +148,6 @@ class TInsuredCoverageInfoService : public TZRSecureRemoteADODataModule,
       coverage.DateOfInjuryLMP = DayNumber(coverage.DateOfInjuryLMP);  // corrected by the day
       KeepPatient(*this, InternalPatientID);  // whose form may change both, too
       CheckInsurer(*this, coverage.InsuranceCompanyID);
-      const StringArray levels = Levels(InternalPatientID);
       if (!Value<int>(*this, {"SELECT 1 FROM PATIENTCOVERAGEMAP"
                               " WHERE INTERNALCOVERAGEID = ? AND INTERNALPATIENTID = ?",
                               key, InternalPatientID}) ||
@@ -165,9 +159,6 @@ class TInsuredCoverageInfoService : public TZRSecureRemoteADODataModule,
       }
       PostAccount(*this, InternalPatientID, AccountChange::Changed);
       UpdateFinancialType(*this, key, CallerName(UserName), SessionGUID());
-      if (Levels(InternalPatientID) != levels) {
-        NoteOrderOfInsurances(*this, Holders(*this, key), {CallerName(UserName), SessionGUID()});
-      }
       AuditPatient(*this, InternalPatientID, CallerName(UserName), "COVERAGE UPDATED", "INSURANCE");
       InsuredCoverageInfoOut = Find(WithKey(key));
     });
@@ -200,7 +191,9 @@ class TInsuredCoverageInfoService : public TZRSecureRemoteADODataModule,
   // Users only read coverages of patients whom they see. If a coverage has lost its patients, only
   // users who see all patients read it.
   TInsuredCoverageInfo Visible(const TInsuredCoverageInfo& coverage) {
-    IntArray patients = Holders(*this, coverage.InternalCoverageID);
+    IntArray patients = Column<IntArray>(
+        *this, {"SELECT INTERNALPATIENTID FROM PATIENTCOVERAGEMAP WHERE INTERNALCOVERAGEID = ?",
+                coverage.InternalCoverageID});
     if (patients.empty()) patients.push_back(-1);
     const bool is_visible = std::ranges::any_of(
         patients, [&](int patient) { return SeesPatient(*this, SessionUserID(), patient); });
@@ -212,16 +205,6 @@ class TInsuredCoverageInfoService : public TZRSecureRemoteADODataModule,
     if (!coverage) coverage->InternalCoverageID = -1;
     if (coverage->EmployerID == 0) coverage->EmployerID = -1;
     return *coverage;
-  }
-
-  // Of each coverage, with its key.
-  StringArray Levels(int patient) {
-    return Column<StringArray>(
-        *this, {"SELECT C.INTERNALCOVERAGEID || ' ' || COALESCE(C.COVERAGELEVELID, 0) || ' ' ||"
-                " COALESCE(C.COVERAGELEVEL, '') FROM PATIENTCOVERAGEMAP M JOIN INSURANCECOVERAGE C"
-                " ON C.INTERNALCOVERAGEID = M.INTERNALCOVERAGEID WHERE M.INTERNALPATIENTID = ?"
-                " ORDER BY C.INTERNALCOVERAGEID",
-                patient});
   }
 
   // The coverage that the user has just changed stays where the user has put it.

@@ -349,54 +349,6 @@ TEST_F(RegistrationTest, UsersWithOnlyTheirOwnStudiesTouchNobodyElsesRecords) {
   EXPECT_EQ(found(admin_), coverage.InternalCoverageID);
 }
 
-TEST_F(RegistrationTest, AnOlderFormDoesNotPutInsurancesBackIntoTheirFormerOrder) {
-  AddPatient("P1", {{"INTERNALPATIENTID", 7}});
-  Insert("INSURANCECOMPANY", {{"COMPANYID", 9}, {"COMPANYNAME", "Rock"}});
-  CoInsuredCoverageInfoService coverages(admin_);
-  TInsuredCoverageInfo coverage;
-  coverage.InsuranceCompanyID = 9;
-  coverage.ActiveCoverage = "A";
-  coverage.CoverageLevelID = 1;
-  ASSERT_EQ(coverages.AddInsuredCoverage(7, coverage, "", "", coverage).ErrorMessage, "");
-
-  const ServiceConnection desk = LogIn("CLERK");
-  struct Form {
-    Patient patient;
-    TInsuredCoverageSummaryList insurances;
-  };
-  const auto open = [&] {
-    Form form;
-    TFinancialTypeInfoArray types;
-    desk_.GetPatientRegAndInsuredCoverageSummary(7, "", {}, form.patient, form.insurances, types);
-    return form;
-  };
-  const auto save = [](const ServiceConnection& user, const Form& form) {
-    Patient saved;
-    return CoPatientRegistrationInfoService(user)
-        .UpdatePatientRegistration(form.patient, "", "", saved, form.insurances)
-        .ErrorCode;
-  };
-  const auto level = [&] { return Number("SELECT COVERAGELEVELID FROM INSURANCECOVERAGE"); };
-
-  const Form older = open();
-  coverage.Notes = "Asked for a card";
-  ASSERT_EQ(coverages.UpdateInsuredCoverage(7, coverage, 0, "", "", coverage).ErrorMessage, "");
-  EXPECT_EQ(save(desk, older), 0) << "the order is the same";
-  coverage.CoverageLevelID = 2;
-  ASSERT_EQ(coverages.UpdateInsuredCoverage(7, coverage, 0, "", "", coverage).ErrorMessage, "");
-  EXPECT_EQ(save(desk, older), 24);
-  EXPECT_EQ(level(), 2);
-
-  // The registration form changes it, too.
-  const Form other = open();
-  Form form = other;
-  form.insurances[0].CoverageLevelID = 3;
-  EXPECT_EQ(save(admin_, form), 0);
-  EXPECT_EQ(level(), 3);
-  EXPECT_EQ(save(desk, other), 24);
-  EXPECT_EQ(level(), 3);
-}
-
 TEST_F(RegistrationTest, AMergeWithSomebodyWhoIsGoneKeepsPayerAndAllergiesOfTheOther) {
   Insert("FINANCIALTYPE", {{"FINANCIALTYPEID", 5}, {"FINANCIALTYPENAME", "PRIVATE"}});
   AddPatient("P1", {{"INTERNALPATIENTID", 7}, {"FINANCIALTYPEID", 5}});
