@@ -129,7 +129,10 @@ TEST_F(CloudTest, AFrontEndWritesAnImageByItself) {
   VolumesTest::SetVolumes({{"OLD", 0}});
   Store(1, 1);
   SetVolumes();
-  CoObjectStorageService storage(admin_);
+  AddUser("COLLEAGUE");
+  Execute("UPDATE ROLELIST SET CANTRANSCRIBE = 'Y'");
+  Execute("UPDATE SERIESOBJECTS SET LASTUPDATEUSER = 'COLLEAGUE'");
+  CoObjectStorageService storage(admin_), colleague(LogIn("COLLEAGUE"));
   for (const int number : {1, 2}) {  // the first one anew
     const auto image = CTImage{.InstanceNumber = number}.Make();
     image->SeriesObjectAttribute.InstanceCreationDate = "20300101";
@@ -146,7 +149,10 @@ TEST_F(CloudTest, AFrontEndWritesAnImageByItself) {
                 }},
                /*verification=*/false, {});
     EXPECT_TRUE(storage.MarkObjectAsSaved(uid, url, ""));
+    EXPECT_TRUE(colleague.MarkObjectAsSaved(uid, url, ""));
   }
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM SERIESOBJECTS WHERE LASTUPDATEUSER = 'COLLEAGUE'"), 0)
+      << "who has written no version that is here";
   DeleteOldFiles();
   EXPECT_EQ(account_.CountBlobs(), 2);
   EXPECT_EQ(CountFiles("OLD"), 0);
