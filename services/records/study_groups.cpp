@@ -109,12 +109,15 @@ void ShareWithGroup(DbClient& db, int study, const StudyEditor& editor, bool has
   if (has_joined) SetStudyTimeStampToNow(db, group, editor);
 }
 
-void CopyReportsToGroup(DbClient& db, const IntArray& studies, CopiedReports which) {
+void CopyReportsToGroup(DbClient& db, const IntArray& studies, CopiedReports which,
+                        const std::string& new_report) {
   std::exception_ptr failure;
   for (const std::string& uid : Column<StringArray>(
-           db,
-           {kReportsSql, which == CopiedReports::Drafts ? Sql("%s = 'N'", kIsSigned) : Sql("1 = 1"),
-            kIsReport, kIsWritten, kIsLatest, InList(studies)})) {
+           db, {kReportsSql,
+                which == CopiedReports::Drafts
+                    ? Sql("(%s = 'N' OR O.SOPINSTANCEUID = ?)", kIsSigned, new_report)
+                    : Sql("1 = 1"),
+                kIsReport, kIsWritten, kIsLatest, InList(studies)})) {
     try {
       const auto report = FindStoredReport(db, uid);
       if (!report || !report->has_file) continue;

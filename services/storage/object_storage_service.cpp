@@ -146,8 +146,8 @@ class TObjectStorageService : public ObjectCopies {
     return result;
   }
 
-  // Of studies that are read together, viewers show the drafts and the sound of the first one
-  // alone. Others may have grouped the study while its reader was writing or dictating.
+  // Of studies that are read together, viewers show the reports and the sound of the first one
+  // alone. Others may have grouped the study while its reader was writing, signing or dictating.
   void ShowInGroup(const std::string& uid) {
     try {
       OpenQuery row(*this, {kFirstOfGroupSql, uid});
@@ -156,7 +156,7 @@ class TObjectStorageService : public ObjectCopies {
       const std::string first = row[1].AsString(), series = row[2].AsString();
       const bool is_sound = row[3].AsString() == "AU";
       row.Close();
-      if (!is_sound) return CopyReportsToGroup(*this, {study}, CopiedReports::Drafts);
+      if (!is_sound) return CopyReportsToGroup(*this, {study}, CopiedReports::Drafts, uid);
       ChangeBesideOthers([&] {
         LockStudies(*this, WithGroupedStudies(*this, {study}));
         Call(*this, "MOVE_SERIES",

@@ -332,11 +332,20 @@ TEST_F(StudyGroupTest, TheTransmissionOfOneExamIsNotThatOfTheOthers) {
   EXPECT_EQ(Number("SELECT PRIORITY FROM PATIENTSTUDY WHERE INTERNALSTUDYID = 3"), 10);
 }
 
-TEST_F(StudyGroupTest, ADictationIsHeardWhenAnotherSystemGroupsItsExam) {
+// Viewers show what lies in the first one.
+TEST_F(StudyGroupTest, WhatWasSaidOfAnExamStaysInSightWhenAnotherSystemGroupsIt) {
   Insert("GENERALSERIES",
          {{"SERIESINSTANCEUID", "2.1"}, {"STUDYINSTANCEUID", "1.2"}, {"MODALITY", "AU"}});
   groups_.GroupStudies("P7", "CITY", {"A1", "A2"}, "");
   EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYGROUP WHERE PRIMARYINTERNALSTUDYID = 2"), 2);
+
+  Execute("DELETE FROM STUDYGROUP");
+  Insert("GENERALSERIES",
+         {{"SERIESINSTANCEUID", "3.1"}, {"STUDYINSTANCEUID", "1.3"}, {"MODALITY", "SR"}});
+  Insert("SERIESOBJECTS", {{"SOPINSTANCEUID", "3.1.1"}, {"SERIESINSTANCEUID", "3.1"}});
+  Insert("SROBJECTS", {{"SOPINSTANCEUID", "3.1.1"}, {"DOCTYPEID", 1}, {"VERIFIED", "Y"}});
+  groups_.GroupStudies("P7", "CITY", {"A1", "A2", "A3"}, "");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYGROUP WHERE PRIMARYINTERNALSTUDYID = 3"), 3);
 }
 
 TEST_F(StudyGroupTest, ALongListOfStudiesChangesAtOnce) {

@@ -473,6 +473,13 @@ TEST_F(GroupedReportsTest, ShowWhatIsWrittenAndDictatedOfAnExamThatWasJustGroupe
   EXPECT_EQ(Waiting(kFirst).size(), 0);
   const auto reports = CoSRInfoService(admin_).GetCurrentStudySRInfo("", "", kFirst).ReportInfoList;
   EXPECT_EQ(std::ranges::count_if(reports, &TReportInfoItem::IsSigned), 1);
+  // Some front ends sign by themselves.
+  const auto report = WriteReport(kDraft + "1", "A fracture");
+  report->SRAttribute.CompleteDocument();
+  report->SRAttribute.VerifyDocument({.ObserverName = "House", .Organization = "Clinic"});
+  EXPECT_EQ(storage.StoreObject(report->ToBytes(), "").Message, "");
+  const auto all = CoSRInfoService(admin_).GetCurrentStudySRInfo("", "", kFirst).ReportInfoList;
+  EXPECT_EQ(std::ranges::count_if(all, &TReportInfoItem::IsSigned), 2);
 
   const auto sound = CTImage{.PatientsName = "Müller^Jane",
                              .StudyInstanceUID = kStudy,
