@@ -152,7 +152,8 @@ void AddVisibleStudies(TSQLSelect& search, const TDetailedUser& user, SqlName pl
     if (scope == StudyScope::InHand) {
       status.AddOptionalCriteria(
           {"EXISTS(SELECT 1 FROM PATIENTSTUDY H"
-           " WHERE H.INTERNALSTUDYID = S.INTERNALSTUDYID AND USER_CALLED(H.LASTUPDATEUSER) = ?)",
+           " WHERE H.INTERNALSTUDYID = S.INTERNALSTUDYID"
+           " AND USER_CALLED_AT(H.LASTUPDATEUSER, H.STUDYTIMESTAMP) = ?)",
            user.UserID});
       status.AddOptionalCriteria(
           {"EXISTS(SELECT 1 FROM STUDY_TRACKERS(S.INTERNALSTUDYID) K WHERE K.USERID = ?)",

@@ -44,12 +44,13 @@ constexpr const char* kDocumentsSql = R"(
 
 std::vector<StoredDocument> PatientDocuments(DbClient& db, const Sql& which) {
   std::vector<StoredDocument> documents;
-  for (OpenQuery row(db, {"SELECT O.SOPINSTANCEUID, O.VOLUMEID, O.LOCALFILEID, O.LASTUPDATEUSER %s"
+  for (OpenQuery row(db, {"SELECT O.SOPINSTANCEUID, O.VOLUMEID, O.LOCALFILEID,"
+                          " NAME_OF_WRITER(O.LASTUPDATEUSER, O.LASTREVISEDDATE) AS WRITER %s"
                           " AND %s AND O.FILEEXISTS = 'Y' ORDER BY O.SOPINSTANCEUID",
                           SqlName(kDocumentsSql), which});
        row.Fetch();) {
     documents.push_back({row["SOPINSTANCEUID"].AsString(), row["VOLUMEID"].AsString(),
-                         row["LOCALFILEID"].AsString(), row["LASTUPDATEUSER"].AsString()});
+                         row["LOCALFILEID"].AsString(), row["WRITER"].AsString()});
   }
   return documents;
 }

@@ -13,8 +13,8 @@ namespace station {
 namespace {
 
 constexpr const char* kReportSql = R"(
-  SELECT O.VOLUMEID, O.LOCALFILEID, O.FILEEXISTS, O.SERIESINSTANCEUID, O.LASTUPDATEUSER,
-         S.STUDYINSTANCEUID,
+  SELECT O.VOLUMEID, O.LOCALFILEID, O.FILEEXISTS, O.SERIESINSTANCEUID, S.STUDYINSTANCEUID,
+         NAME_OF_WRITER(O.LASTUPDATEUSER, O.LASTREVISEDDATE) AS WRITER,
          STATE_OF_SERIES(O.SERIESINSTANCEUID) AS STATE
     FROM SERIESOBJECTS O
     JOIN GENERALSERIES G ON G.SERIESINSTANCEUID = O.SERIESINSTANCEUID
@@ -33,7 +33,7 @@ std::optional<StoredReport> FindStoredReport(DbClient& db, const std::string& so
                       row["STATE"].AsString(),
                       sop_uid,
                       row["SERIESINSTANCEUID"].AsString(),
-                      row["LASTUPDATEUSER"].AsString()};
+                      row["WRITER"].AsString()};
 }
 
 std::shared_ptr<TZRDicomObject> LoadCorrected(DbClient& db, const StoredReport& stored) {

@@ -114,20 +114,21 @@ void LogChanges(const std::string& user, const ImportResult& result) {
 
 // Nobody else has changed the study since. The user may have begun it with its first image, and
 // doesn't see it when the images name others.
-bool IsInHand(DbClient& db, const std::string& user_name, const Sql& study) {
-  return Value<int>(db, {"SELECT 1 FROM PATIENTSTUDY WHERE %s AND LASTUPDATEUSER IN %s", study,
-                         InList(NamesOfUser(db, user_name))})
+bool IsInHand(DbClient& db, int user_id, const Sql& study) {
+  return Value<int>(db, {"SELECT 1 FROM PATIENTSTUDY WHERE %s"
+                         " AND USER_CALLED_AT(LASTUPDATEUSER, STUDYTIMESTAMP) = ?",
+                         study, user_id})
       .has_value();
 }
 
 // The same of a patient, whose other studies may come, too.
-bool IsPatientInHand(DbClient& db, const std::string& user_name, int patient) {
-  const StringArray names = NamesOfUser(db, user_name);
+bool IsPatientInHand(DbClient& db, int user_id, int patient) {
   return Value<int>(db, {"SELECT 1 FROM PATIENTMODULE P WHERE P.INTERNALPATIENTID = ?"
-                         " AND P.LASTUPDATEUSER IN %s AND NOT EXISTS(SELECT 1 FROM PATIENTSTUDY S"
-                         " WHERE S.INTERNALPATIENTID = P.INTERNALPATIENTID"
-                         " AND COALESCE(S.LASTUPDATEUSER, '') NOT IN %s)",
-                         patient, InList(names), InList(names)})
+                         " AND USER_CALLED_AT(P.LASTUPDATEUSER, P.PATIENTTIMESTAMP) = ?"
+                         " AND NOT EXISTS(SELECT 1 FROM PATIENTSTUDY S"
+                         " WHERE S.INTERNALPATIENTID = P.INTERNALPATIENTID AND"
+                         " USER_CALLED_AT(S.LASTUPDATEUSER, S.STUDYTIMESTAMP) IS DISTINCT FROM ?)",
+                         patient, user_id, user_id})
       .has_value();
 }
 
@@ -153,7 +154,7 @@ void CheckMayStore(DbClient& db, int user_id, const std::string& user_name,
 void CheckMayFollow(DbClient& db, int user_id, const std::string& user_name,
                     const TZRDicomObject& object, const MayStore& may) {
   const auto check = [&](const std::string& study) {
-    if (IsInHand(db, user_name, {"STUDYINSTANCEUID = ?", study})) return;
+    if (IsInHand(db, user_id, {"STUDYINSTANCEUID = ?", study})) return;
     CheckReadsStudy(db, user_id, GetInternalStudyIDForStudyUID(db, study));
   };
   check(object.StudyAttribute.StudyInstanceUID());
@@ -179,8 +180,8 @@ std::function<bool(int, std::optional<int>)> PatientCheck(DbClient& db, int user
   if (may("CANIMPORTDICOM")) return {};
   return [&db, user_id, user_name](int patient, std::optional<int> study) {
     const bool may_follow =
-        study ? IsInHand(db, user_name, {"INTERNALSTUDYID = ?", *study})
-              : FindsPatient(db, user_id, patient) || IsPatientInHand(db, user_name, patient);
+        study ? IsInHand(db, user_id, {"INTERNALSTUDYID = ?", *study})
+              : FindsPatient(db, user_id, patient) || IsPatientInHand(db, user_id, patient);
     if (may_follow) return true;
     const bool is_open = study && HasStudyOpen(db, user_id, *study);
     if (!is_open && !SeesPatient(db, user_id, patient, StudyScope::Open)) {

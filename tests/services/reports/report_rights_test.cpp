@@ -99,6 +99,7 @@ TEST_F(ReportRightsTest, DraftsStayTheirWritersWhoseAccountsAreMerged) {
 
 TEST_F(ReportRightsTest, DraftsStayTheirWritersWhenTheStationCopiesOrMovesThem) {
   Execute("UPDATE ROLELIST SET CANTRANSCRIBE = 'N' WHERE ROLENAME = 'House'");
+  Execute("DELETE FROM STUDYPLAYERLIST");
   CoUpdateInfoService(ServerConnection()).UpdateBackupObject(kDraft, "COPY", 1);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM SERIESOBJECTS WHERE BACKUPVOLUMEID = 'COPY'"), 1);
   Execute(
@@ -112,12 +113,27 @@ TEST_F(ReportRightsTest, DraftsStayTheirWritersWhenTheStationCopiesOrMovesThem) 
 
 TEST_F(ReportRightsTest, DraftsStayTheirWritersWhenColleaguesGiveThemATitle) {
   Execute("UPDATE ROLELIST SET CANTRANSCRIBE = 'N' WHERE ROLENAME = 'House'");
+  Execute("DELETE FROM STUDYPLAYERLIST");
   EXPECT_EQ(Refile(admin_, kStudy, kDraft).ErrorCode, 0);
   const TSignReportInfoList reports = CoSignReportService(admin_).GetReportsToSignList(kStudy);
   ASSERT_EQ(reports.size(), 1u);
   EXPECT_TRUE(
       CoSignReportService(LogIn("House"))
           .ScheduleSignReportTask(kStudy, reports[0].SOPInstanceUID, "", 0, true, true, false));
+}
+
+TEST_F(ReportRightsTest, DraftsStayTheirWritersWhoseNameAnotherUserGets) {
+  AddPhysician("Wilson", "ISREADINGPHYSICIAN");
+  Execute("UPDATE ROLELIST SET CANTRANSCRIBE = 'N'");
+  Execute("DELETE FROM STUDYPLAYERLIST");
+  // As new as the user's last work.
+  Execute("UPDATE SERIESOBJECTS SET LASTREVISEDDATE = CAST('NOW' AS TIMESTAMP)");
+  Execute("UPDATE USERLIST SET USERNAME = 'Gregory' WHERE USERNAME = 'House'");
+  Execute("UPDATE USERLIST SET USERNAME = 'House' WHERE USERNAME = 'Wilson'");
+  EXPECT_THROW(Schedule("House", true), EROException);
+  EXPECT_TRUE(Schedule("Gregory", true));
+  EXPECT_EQ(Refile(admin_, kStudy, kDraft).ErrorCode, 0);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM SERIESOBJECTS WHERE LASTUPDATEUSER = 'Gregory'"), 1);
 }
 
 // Never by the study's reader, who hasn't been asked.

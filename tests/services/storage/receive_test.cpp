@@ -202,7 +202,15 @@ TEST_F(ReceiveTest, NobodyGetsAStudyOfAPatientWhomTheyDontSee) {
     }
   }
   Execute("UPDATE USERLIST SET USERNAME = 'MARRIED' WHERE USERNAME = 'DOCTOR'");
-  for (const char* study : {"1.2.8", "1.2.9"}) {
+  AddUser("LOCUM");
+  Execute("UPDATE ROLELIST SET CANSAVEIMAGES = 'Y' WHERE ROLENAME = 'LOCUM'");
+  Execute("UPDATE GROUPLIST SET ACCESSTYPE = 1 WHERE GROUPNAME = 'LOCUM'");
+  Execute("UPDATE USERLIST SET USERNAME = 'DOCTOR' WHERE USERNAME = 'LOCUM'");
+  own.InstanceNumber = 4;
+  EXPECT_THAT(CoObjectStorageService(LogIn("DOCTOR")).StoreObject(Bytes(*own.Make()), "").Message,
+              HasSubstr("may not see"))
+      << "who has only the name";
+  for (const char* study : {"1.2.7", "1.2.8", "1.2.9"}) {
     own.StudyInstanceUID = study;
     own.SeriesInstanceUID = own.StudyInstanceUID + ".1";
     own.InstanceNumber = 3;
