@@ -185,13 +185,13 @@ class TSRInfoService : public TZRSecureRemoteADODataModule, public ISRInfoServic
       const std::string wanted_uid = OpenStudy(StudyInstanceUID);
       CheckMayRefile(SOPInstanceUID, wanted_uid,
                      document.IsDiagnosticReport() || type == 1 || type == 90000);
-      const bool was_signed = document.IsSigned();
+      const bool was_signed = document.IsSigned(), was_draft = document.IsDiagnosticReport();
       const std::string former_uid = report->StudyAttribute.StudyInstanceUID();
       const std::string study_uid = PlaceFor(SOPInstanceUID, type, wanted_uid);
       const bool is_moved = former_uid != study_uid;
       const int former_study = GetInternalStudyIDForStudyUID(*this, former_uid);
       Refile(*report, study_uid, type, Title);
-      if (!was_signed && document.IsSigned()) CheckMaySign();
+      if (!was_signed && document.IsSigned()) CheckMaySign(SOPInstanceUID, was_draft);
       const int study = GetInternalStudyIDForStudyUID(*this, study_uid);
       const bool was_awaited = IsReportAwaited(*this, study);
       // A draft still belongs to the user who wrote it.
@@ -255,9 +255,13 @@ class TSRInfoService : public TZRSecureRemoteADODataModule, public ISRInfoServic
         .value_or(false);
   }
 
-  // The title of a PDF report tells that it is signed.
-  void CheckMaySign() {
+  // The title of a PDF report tells that it is signed. A letter or a scan that was filed as
+  // something else may become a final report, whoever stored it.
+  void CheckMaySign(const std::string& uid, bool was_draft) {
     if (!HasRight(kMaySign)) throw EZRRemoteException("Reports are made final by physicians.");
+    if (!was_draft) return;
+    CheckSeesDrafts(*this, {uid}, SessionUserName(),
+                    [this](std::string_view right) { return HasRight(right); });
   }
 
   // The new version takes the old one's place in the queues for signing and sending, and what

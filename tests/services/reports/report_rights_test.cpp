@@ -136,6 +136,32 @@ TEST_F(ReportRightsTest, DraftsStayTheirWritersWhoseNameAnotherUserGets) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM SERIESOBJECTS WHERE LASTUPDATEUSER = 'Gregory'"), 1);
 }
 
+// Whoever has written them: a typist, another station or a user who is gone. The title of a PDF
+// file makes it final, too.
+TEST_F(ReportRightsTest, AreMadeFinalByTheirWritersAndTheReaderOfTheExam) {
+  const int wilson = AddPhysician("Wilson", "ISREADINGPHYSICIAN");
+  Execute("UPDATE ROLELIST SET CANTRANSCRIBE = 'N', CANAMENDREPORT = 'Y'");
+  const auto refusal = [&](const std::string& type) {
+    const auto scan = MakePDF("1.2.3.1.8.3");
+    scan->StudyAttribute.StudyInstanceUID = kStudy;
+    scan->SetDocumentType(type);
+    scan->SetTitle("PRELIMINARY");
+    EXPECT_EQ(StoreObject(*scan, {.save_user = "Typist"}).status, TStoreStatus::ssSuccess);
+    std::string uid;
+    const TReturnError error =
+        CoSRInfoService(LogIn("Wilson"))
+            .UpdateReportTypeAndTitle(kStudy, "1.2.3.1.8.3", 1, "FINAL", uid);
+    Execute("DELETE FROM SERIESOBJECTS WHERE SOPINSTANCEUID <> '1.2.3.1.8.1'");
+    return error.ErrorString;
+  };
+  EXPECT_THROW(Schedule("Wilson", true), EROException);
+  EXPECT_THAT(refusal("DIAGNOSTIC REPORT"), HasSubstr("Drafts of others"));
+  EXPECT_EQ(refusal("LETTER"), "") << "it wasn't anybody's draft";
+  Execute("UPDATE STUDYPLAYERLIST SET USERID = :ID", {{"ID", wilson}});
+  EXPECT_TRUE(Schedule("Wilson", true));
+  EXPECT_EQ(refusal("DIAGNOSTIC REPORT"), "");
+}
+
 // Never by the study's reader, who hasn't been asked.
 TEST_F(ReportRightsTest, AreSignedByAUserWhoseNameWasChanged) {
   AddPhysician("Wilson", "ISREADINGPHYSICIAN");
