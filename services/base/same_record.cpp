@@ -21,6 +21,8 @@ bool IsSamePointer(const RecordPointer& form, const RecordPointer& stored, const
                       stored.Get() ? *stored.Get() : *empty.Get(), type);
 }
 
+}  // namespace
+
 bool IsSameMember(const Record& form, const Record& stored, const Member& member) {
   const auto are_equal = [&]<class T>(const T& value) { return value == In<T>(stored, member); };
   switch (member.kind) {
@@ -55,7 +57,33 @@ bool IsSameMember(const Record& form, const Record& stored, const Member& member
   }
 }
 
-}  // namespace
+void CopyMember(const Record& from, Record& to, const Member& member) {
+  const auto copy = [&]<class T>(const T& value) { *static_cast<T*>(member.In(&to)) = value; };
+  switch (member.kind) {
+    case ValueKind::Integer:
+    case ValueKind::Enumeration:
+      return copy(In<std::int32_t>(from, member));
+    case ValueKind::Boolean:
+      return copy(In<bool>(from, member));
+    case ValueKind::Currency:
+      return copy(In<Currency>(from, member));
+    case ValueKind::Double:
+    case ValueKind::DateTime:
+      return copy(In<double>(from, member));
+    case ValueKind::Text:
+      return copy(In<std::string>(from, member));
+    case ValueKind::TextList:
+      return copy(In<Values<std::string>>(from, member));
+    case ValueKind::Binary:
+      return copy(In<Binary>(from, member));
+    case ValueKind::Record:
+      return copy(In<RecordPointer>(from, member));
+    case ValueKind::RecordList:
+      return copy(In<RecordList>(from, member));
+    default:
+      return;
+  }
+}
 
 bool IsSameRecord(const Record& form, const Record& stored, const RecordType& type,
                   std::string_view except) {

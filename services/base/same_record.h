@@ -12,4 +12,8 @@ namespace station {
 bool IsSameRecord(const Record& form, const Record& stored, const RecordType& type,
                   std::string_view except = {});
 
+// One member of two records of the same type. Kinds that no form has are never the same, and stay.
+bool IsSameMember(const Record& form, const Record& stored, const Member& member);
+void CopyMember(const Record& from, Record& to, const Member& member);
+
 }  // namespace station

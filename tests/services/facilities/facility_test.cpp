@@ -153,6 +153,30 @@ TEST_F(FacilityTest, AFormOpenedBeforeTheLetterheadWasReplacedLeavesTheNewOne) {
   EXPECT_EQ(east.TemplateFileName, "new.docx");
 }
 
+TEST_F(FacilityTest, AFormLeftOpenKeepsWhatAColleagueHasSaved) {
+  TFacilityInfo east, form;
+  east.FacilityName = "EAST";
+  east.City = "Bonn";
+  ASSERT_EQ(facilities_.AddFacility(east, form).ErrorMessage, "");
+  CoFacilityInfoService colleague(LogIn(TestDatabase::kAdministrator));
+  east = colleague.GetFacility(form.InternalFacilityID);
+  east.FacilityName = "WEST";
+  east.TemplateFileName = "first.docx";
+  east.TemplateStream = ToBinary("letterhead");
+  east.UserFacilityList.Add().InternalUserID = AddUser("clerk");
+  ASSERT_EQ(colleague.UpdateFacility(east, false, false).ErrorMessage, "");
+
+  for (const char* const city : {"Berlin", "Bonn"}) {  // changed, and changed back
+    form.City = city;
+    ASSERT_EQ(facilities_.UpdateFacility(form, true, false).ErrorMessage, "");
+    const TFacilityInfo stored = colleague.GetFacility(form.InternalFacilityID);
+    EXPECT_EQ(stored.City, city);
+    EXPECT_EQ(stored.FacilityName, "WEST");
+    EXPECT_EQ(stored.TemplateFileName, "first.docx");
+    EXPECT_THAT(stored.UserFacilityList, SizeIs(1));
+  }
+}
+
 TEST_F(FacilityTest, ChangesAndGoesWhereTheFolderOfLetterheadsIsNotThere) {
   TFacilityInfo east = Add("EAST");
   ViewerConfiguration().System().TemplateLibraryPath.SetValue("C:\\Templates");

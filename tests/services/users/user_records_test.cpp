@@ -246,6 +246,36 @@ TEST_F(UserRecordsTest, ATextThatIsTooLongIsNamed) {
               ::testing::ThrowsMessage<std::exception>(::testing::HasSubstr(refusal)));
 }
 
+TEST_F(UserRecordsTest, AFormLeftOpenKeepsWhatAColleagueHasSaved) {
+  const auto stored = [&](const char* condition) {
+    return Number(std::string("SELECT COUNT(*) FROM USERLIST WHERE STATUS = 'INACTIVE'"
+                              " AND USERNAME = 'smith' AND ") +
+                  condition);
+  };
+  CoUserInfoService colleague{LogIn("admin")};
+  TUserInfo form = admin.GetUser(smith_id);
+  TDetailedUser detailed = *admin.GetDetailedUserWithUserID(smith_id);
+  TUserInfo blocked = colleague.GetUser(smith_id);
+  blocked.Status = "INACTIVE";
+  ASSERT_EQ(Save(colleague, blocked), TDBResultStatus::dbrsSuccess);
+
+  form.Notes = "On leave";
+  ASSERT_EQ(Save(admin, form), TDBResultStatus::dbrsSuccess);
+  EXPECT_EQ(stored("NOTES = 'On leave'"), 1);
+  detailed.Title = "Dr";
+  detailed = *admin.SaveAndReturnUpdatedUser(detailed, admin_id);
+  EXPECT_EQ(stored("NOTES = 'On leave' AND TITLE = 'Dr'"), 1);
+
+  // Once the form shows it, the user can take it back.
+  detailed.Status = "ACTIVE";
+  admin.SaveAndReturnUpdatedUser(detailed, admin_id);
+  EXPECT_EQ(stored("TRUE"), 0);
+  form = admin.GetUser(smith_id);
+  form.Status = "INACTIVE";
+  ASSERT_EQ(Save(admin, form), TDBResultStatus::dbrsSuccess);
+  EXPECT_EQ(stored("TRUE"), 1);
+}
+
 TEST_F(UserRecordsTest, ADetailedUserIsSavedWithoutLossOfWhatItLacks) {
   Execute("UPDATE USERLIST SET DEFAULTWORKLIST = 'MINE', DEA = 'D1' WHERE USERNAME = 'smith'");
   Execute("INSERT INTO USERTOFACILITYMAP VALUES (:ID, 7, 'S-1')", {{"ID", smith_id}});

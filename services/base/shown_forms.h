@@ -1,0 +1,51 @@
+#pragma once
+
+#include <deque>
+#include <string>
+#include <string_view>
+
+#include "platform/lock.h"
+#include "platform/rpc/record_type.h"
+
+namespace station {
+
+// Two users have the form of one record open, and save it one after the other. The second form
+// still shows what the first user has changed as it was before, and would undo that. So the station
+// remembers what it has shown, and of a form that comes back saves only what its user has changed.
+//
+//   ShownForms forms{TUserInfo::Type, "InternalUserID"};
+//   forms.Note(SessionGUID(), user);             // when it is read
+//   forms.Update(SessionGUID(), user, stored);   // before it is saved
+//
+// Only the latest forms are remembered. Others are saved as they come.
+class ShownForms {
+ public:
+  // `key` and `version` name members. Without a version, a session's last form of a record counts.
+  explicit ShownForms(const RecordType& type, std::string_view key, std::string_view version = {})
+      : type_(type), key_(key), version_(version) {}
+
+  // Whatever gives a session such a record without a version has to note it. Otherwise a value that
+  // the user has put back would look like one that the user has left alone.
+  void Note(const std::string& session, const Record& record);
+  void Note(const std::string& session, const RecordList& records);
+
+  // Returns the form as it was shown, or nothing if the station doesn't remember.
+  RecordPointer Find(const std::string& session, const Record& form);
+
+  // Gives the form what is stored by now, where it is as it was shown.
+  void Update(const std::string& session, Record& form, const Record& stored);
+
+ private:
+  struct Shown {
+    std::string session;
+    RecordPointer record;
+  };
+  bool IsAbout(const Shown& shown, const std::string& session, const Record& record) const;
+
+  const RecordType& type_;
+  const std::string_view key_, version_;
+  Mutex mutex_;
+  std::deque<Shown> latest_ GUARDED_BY(mutex_);
+};
+
+}  // namespace station
