@@ -13,6 +13,10 @@ namespace station {
 // the record is empty and its nested keys are -1.
 TPatientStudyInfo ReadStudyForm(DbClient& db, const std::string& study_uid);
 
+// Remembers that the session's user sees the form like this. Where the session itself has changed
+// the study since, that saves what the user has changed in the form, and leaves the rest.
+void NoteStudyForm(const std::string& session_guid, TPatientStudyInfo study);
+
 // The parts of the form that the user has filled in. The others stay as they are stored.
 struct StudyFormParts {
   bool new_visit = false;

@@ -70,7 +70,9 @@ class TRISStudyInfoService : public TZRSecureRemoteADODataModule, public IRISStu
   TRISStudyInfoService() : TZRSecureRemoteADODataModule({.always_verify = true}) {}
 
   Study GetStudyInfo(const std::string& StudyUID) override {
-    return ReadStudyForm(*this, StudyUIDIfVisible(*this, SessionUserID(), StudyUID));
+    const Study study = ReadStudyForm(*this, StudyUIDIfVisible(*this, SessionUserID(), StudyUID));
+    NoteStudyForm(SessionGUID(), study);
+    return study;
   }
 
   Study GetMergedStudyInfo(int InternalPatientID, const std::string& AccessionNumber,
@@ -136,7 +138,13 @@ class TRISStudyInfoService : public TZRSecureRemoteADODataModule, public IRISStu
     const TDBPostResultInfo result = WriteScope([&](TDBPostResultInfo& refusal) {
       SaveStudyForm(*this, PatientStudyInfo, parts, Editor(AUserName), refusal);
     });
-    if (result.Status != TDBResultStatus::dbrsSuccess) PatientStudyInfo = APatientStudyInfo;
+    if (result.Status != TDBResultStatus::dbrsSuccess) {
+      PatientStudyInfo = APatientStudyInfo;
+    } else {
+      // Some front ends go on with what they have sent.
+      NoteStudyForm(SessionGUID(), APatientStudyInfo);
+      NoteStudyForm(SessionGUID(), PatientStudyInfo);
+    }
     return result;
   }
 

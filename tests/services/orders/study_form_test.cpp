@@ -320,6 +320,44 @@ TEST_F(StudyFormTest, AFormLeftOpenUndoesNothingThatHappenedMeanwhile) {
   }
 }
 
+// The station can't refuse the form, since the last change was the same desk's.
+TEST_F(StudyFormTest, AFormLeftOpenKeepsWhatAColleagueSavedBeforeOnesOwnLastChange) {
+  AddStudy(1, "P1", {{"STATUSORDER", 20}, {"STUDYDATETIME", "2024-03-07 10:15"}});
+  AddUser("CLERK");
+  Execute("UPDATE ROLELIST SET CANUPDATESTUDYINFO = 'Y'");
+  Study form = forms_.GetStudyInfo(Uid(1));
+  ASSERT_EQ(Post(forms_, form).ErrorMessage, "");  // it has a visit now
+
+  CoRISStudyInfoService other_desk(LogIn("CLERK"));
+  Study theirs = other_desk.GetStudyInfo(Uid(1));
+  theirs.Comments = "Left knee";
+  theirs.PatientVisitInfo->Weight = 70;
+  AddProcedure(theirs, 501);
+  ASSERT_EQ(Post(other_desk, theirs, {.codes = true}).ErrorMessage, "");
+  Study own = forms_.GetStudyInfo(Uid(1));
+  own.Priority = 3;
+  ASSERT_EQ(Post(forms_, own).ErrorMessage, "");
+
+  Study unchanged = form;
+  ASSERT_EQ(Post(forms_, unchanged).ErrorMessage, "");
+  EXPECT_EQ(unchanged.StudyVersion, own.StudyVersion);
+  form.Symptom = "Pain";
+  const Study sent = form;
+  ASSERT_EQ(Post(forms_, form, {.codes = true}).ErrorMessage, "");
+  EXPECT_EQ(form.Comments, "Left knee");
+  EXPECT_EQ(form.Symptom, "Pain");
+  EXPECT_EQ(form.Priority, 3);
+  EXPECT_EQ(form.PatientVisitInfo->Weight, 70);
+  EXPECT_EQ(form.ProcAndStudyDetailSummaryListInfo.size(), 1u);
+
+  // A front end may go on with what it has sent, and the user changes it back.
+  form = sent;
+  form.Symptom = "";
+  ASSERT_EQ(Post(forms_, form).ErrorMessage, "");
+  EXPECT_EQ(form.Symptom, "");
+  EXPECT_EQ(form.Comments, "Left knee");
+}
+
 TEST_F(StudyFormTest, ExamsOfOneDayAreOneVisitWhoeverSavesThem) {
   const double today = std::floor(Now());
   EXPECT_THAT(AtOnce(8,
@@ -371,6 +409,20 @@ TEST_F(StudyFormTest, AFormLeavesAloneWhatItsUserHasNotChanged) {
   EXPECT_EQ(version(2), second) << "though both show the visit";
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE DEPARTMENTNAME = 'Surgery'"), 2)
       << "though the form shows it in capitals";
+}
+
+TEST_F(StudyFormTest, ADepartmentIsTheOneThatTheUserHasTyped) {
+  for (const auto& [key, name] : {std::pair{4, "CT"}, {5, "MR"}}) {
+    Insert("DEPARTMENTS", {{"INTERNALDEPTID", key}, {"DEPTNAME", name}, {"INTERNALFACILITYID", 1}});
+  }
+  AddStudy(1, "P1", {{"INSTITUTIONNAME", "North"}, {"INTERNALDEPARTMENTID", 4}});
+  for (const auto& [typed, key] : {std::pair{"mr", 5}, {"", 5}, {"Ward 3", -1}}) {
+    Study study = forms_.GetStudyInfo(Uid(1));
+    study.DepartmentName = typed;
+    ASSERT_EQ(Post(forms_, study).ErrorMessage, "");
+    EXPECT_EQ(study.InternalDepartmentID, key) << typed;
+  }
+  EXPECT_EQ(forms_.GetStudyInfo(Uid(1)).DepartmentName, "WARD 3");
 }
 
 TEST_F(StudyFormTest, AVisitIsAddedOnceAndGetsItsDateWithTheExam) {
