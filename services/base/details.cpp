@@ -1,6 +1,5 @@
 #include "services/base/details.h"
 
-#include <unordered_set>
 #include <vector>
 
 namespace station {
@@ -18,7 +17,8 @@ std::unordered_set<std::int32_t> StoredKeys(DbClient& db, const RecordTable& tab
 }  // namespace
 
 void ReplaceRecords(DbClient& db, const RecordTable& table, SqlName column, int master,
-                    RecordList& records, const Sql& among) {
+                    RecordList& records, const Sql& among,
+                    const std::unordered_set<std::int32_t>& spared) {
   const Sql rows{"FROM %s WHERE %s = ? AND (%s)", table.Name(), column, master, among};
   std::erase_if(records.Elements(), [](const RecordPointer& record) { return !record.Get(); });
   const bool has_key = !table.KeyColumn().empty();
@@ -31,7 +31,9 @@ void ReplaceRecords(DbClient& db, const RecordTable& table, SqlName column, int 
       const std::int32_t key = table.Key(*record.Get());
       if (left.erase(key)) known.insert(key);
     }
-    for (const std::int32_t key : left) table.Delete(db, key);
+    for (const std::int32_t key : left) {
+      if (!spared.contains(key)) table.Delete(db, key);
+    }
     for (const std::int32_t key : known) table.Vacate(db, key);
   } else {
     Execute(db, {"DELETE %s", rows});

@@ -139,7 +139,9 @@ class TRISPatientHealthInformationService : public TZRSecureRemoteADODataModule,
 
   template <class R>
   List<R> Read(const Table<R>& table, int patient) {
-    return ReadOfPatient(*this, table, SessionUserID(), patient);
+    const List<R> records = ReadOfPatient(*this, table, SessionUserID(), patient);
+    NoteList(SessionGUID(), table, patient, records);
+    return records;
   }
 
   // A record is shown with the names of its codes, so one whose code the station doesn't have would
@@ -147,9 +149,9 @@ class TRISPatientHealthInformationService : public TZRSecureRemoteADODataModule,
   template <class R>
   TDBPostResultInfo Post(const Table<R>& table, int patient, List<R> records) {
     return WriteScope([&](TDBPostResultInfo&) {
-      ReplaceOfPatient(*this, table, patient, records);
+      const std::size_t others = ReplaceOfPatient(*this, SessionGUID(), table, patient, records);
       if (ReadAll(*this, table, {"WHERE T.INTERNALPATIENTID = ?", patient}).size() !=
-          records.size()) {
+          records.size() + others) {
         throw EZRParamInvalidException("The station has no such problem or relationship.");
       }
     });

@@ -93,11 +93,8 @@ class TRISImmunizationService : public TZRSecureRemoteADODataModule,
                                 public IRISImmunizationService {
  public:
   TImmunizationInfoList GetPatientImmunizationList(int InternalPatientID) override {
-    auto list = ReadOfPatient(*this, kImmunizations, SessionUserID(), InternalPatientID,
-                              {"ORDER BY V.SHORTDESC"});
-    for (TImmunizationInfo& immunization : list) {
-      immunization.Protection = immunization.Protection == "Y" ? "YES" : "NO";
-    }
+    const TImmunizationInfoList list = Read(InternalPatientID);
+    NoteList(SessionGUID(), kImmunizations, InternalPatientID, list);
     return list;
   }
 
@@ -106,7 +103,7 @@ class TRISImmunizationService : public TZRSecureRemoteADODataModule,
                                              const std::string& AUserName,
                                              const std::string& /*ASessionGUID*/) override {
     return WriteScope([&](TDBPostResultInfo&) {
-      const TImmunizationInfoList stored = GetPatientImmunizationList(InternalPatientID);
+      const TImmunizationInfoList stored = Read(InternalPatientID);
       TImmunizationInfoList list = ImmunizationList;
       for (TImmunizationInfo& immunization : list) {
         // One that has been changed is yet to be submitted, like a new one.
@@ -116,7 +113,7 @@ class TRISImmunizationService : public TZRSecureRemoteADODataModule,
         is_protected = is_protected == "YES" ? "Y" : is_protected == "NO" ? "N" : "";
         immunization.AdminAmount = std::max(immunization.AdminAmount, 0.0);
       }
-      ReplaceOfPatient(*this, kImmunizations, InternalPatientID, list);
+      ReplaceOfPatient(*this, SessionGUID(), kImmunizations, InternalPatientID, list);
       NotePatientChange(*this, InternalPatientID, CallerName(AUserName), SessionGUID());
     });
   }
@@ -144,6 +141,15 @@ class TRISImmunizationService : public TZRSecureRemoteADODataModule,
   }
 
  private:
+  TImmunizationInfoList Read(int patient) {
+    auto list =
+        ReadOfPatient(*this, kImmunizations, SessionUserID(), patient, {"ORDER BY V.SHORTDESC"});
+    for (TImmunizationInfo& immunization : list) {
+      immunization.Protection = immunization.Protection == "Y" ? "YES" : "NO";
+    }
+    return list;
+  }
+
   static bool IsAmong(const TImmunizationInfoList& stored, const TImmunizationInfo& immunization) {
     return std::ranges::any_of(stored, [&](const TImmunizationInfo& known) {
       TImmunizationInfo form = immunization;

@@ -51,6 +51,7 @@ class TRISPatientLabResultService : public TZRSecureRemoteADODataModule,
     TPatientLabResultInfoList results =
         Sorted(ReadOfPatient(*this, kResults, SessionUserID(), InternalPatientID),
                &TPatientLabResultInfo::ObservationSubID);
+    NoteList(SessionGUID(), kResults, InternalPatientID, results);
     NamePhysicians(results);
     return results;
   }
@@ -61,7 +62,7 @@ class TRISPatientLabResultService : public TZRSecureRemoteADODataModule,
                                           const std::string& /*SessionGUID*/) override {
     return WriteScope([&](TDBPostResultInfo&) {
       TPatientLabResultInfoList results = PatientLabResultInfoList;
-      ReplaceOfPatient(*this, kResults, InternalPatientID, results);
+      ReplaceOfPatient(*this, SessionGUID(), kResults, InternalPatientID, results);
       for (const TPatientLabResultInfo& result : results) {
         if (result.ResultValueIsValid) continue;
         Execute(*this,

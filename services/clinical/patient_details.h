@@ -1,11 +1,11 @@
 #pragma once
 
 #include <algorithm>
+#include <cstddef>
 #include <cstdint>
 #include <set>
 #include <string>
 
-#include "services/base/details.h"
 #include "services/base/table.h"
 #include "services/records/record_access.h"
 
@@ -31,15 +31,15 @@ List<R> ReadOfPatient(DbClient& db, const Table<R>& table, int user_id, int inte
   return records;
 }
 
-// Replaces all that a table has of a patient. If several users do so at once, the last one's
-// records stay. Throws EExceptionMsg if there is no such patient.
-template <class R>
-void ReplaceOfPatient(DbClient& db, const Table<R>& table, int internal_patient_id,
-                      List<R>& records) {
-  RequireChangeScope(db);
-  KeepPatient(db, internal_patient_id);
-  Replace(db, table, "INTERNALPATIENTID", internal_patient_id, records);
-}
+// Remembers that the session's user sees these records of a patient.
+void NoteList(const std::string& session, const RecordTable& table, int internal_patient_id,
+              const RecordList& records);
+
+// Replaces all that a table has of a patient, but for records that have come since the session's
+// user saw the list, and returns their number. If several users replace what they have all seen,
+// the last one's records stay. Throws EExceptionMsg if there is no such patient.
+std::size_t ReplaceOfPatient(DbClient& db, const std::string& session, const RecordTable& table,
+                             int internal_patient_id, RecordList& records);
 
 // Tells users who have the patient open that somebody has changed a record of the patient.
 void NotePatientChange(DbClient& db, int internal_patient_id, const std::string& user_name,

@@ -6,6 +6,7 @@
 #include "contract/ris_patient_lab_result_service.h"
 #include "tests/services/worklist/worklist_test.h"
 #include "tests/support/at_once.h"
+#include "tests/support/each.h"
 
 namespace station {
 namespace {
@@ -95,6 +96,29 @@ TEST_F(HealthInformationTest, OfSeveralListsThatAreSavedAtOnceOneStays) {
     EXPECT_EQ(health_.GetPatientCarePlan(7).size(), 1u);
     EXPECT_EQ(lab_.GetPatientLabResults(7).size(), 1u);
   }
+}
+
+TEST_F(HealthInformationTest, ResultsThatCameWhileAFormWasOpenStay) {
+  const auto result = [](const char* code) {
+    TPatientLabResultInfo info;
+    info.TestCode = code;
+    return info;
+  };
+  TPatientLabResultInfoList form;
+  form.Add(result("1"));
+  form.Add(result("2"));
+  ASSERT_EQ(lab_.PostPatientLabResults(7, form, "", "").ErrorMessage, "");
+  form = lab_.GetPatientLabResults(7);
+  Execute("INSERT INTO PATIENTLABRESULT (INTERNALPATIENTID, TESTNAME) VALUES (7, '3')");
+  form.Delete(0);
+  form.Add(result("4"));
+  for (int i = 0; i < 2; ++i) {  // a form that is saved again has no key for what was new
+    ASSERT_EQ(lab_.PostPatientLabResults(7, form, "", "").ErrorMessage, "");
+  }
+  EXPECT_THAT(Each(lab_.GetPatientLabResults(7), &TPatientLabResultInfo::TestCode),
+              testing::UnorderedElementsAre("2", "3", "4"));
+  ASSERT_EQ(lab_.PostPatientLabResults(7, {}, "", "").ErrorMessage, "");
+  EXPECT_EQ(lab_.GetPatientLabResults(7).size(), 0u) << "the user has seen them all by now";
 }
 
 TEST_F(HealthInformationTest, ResultsKeepWhatTheirFormDoesntShow) {
