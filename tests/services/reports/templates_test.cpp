@@ -134,7 +134,8 @@ TEST_F(TemplateTest, IsForAllOnceTheRolesAndFacilitiesThatItWasForAreGone) {
     by_role.Roles.Add().InternalCodeID = id;
     by_facility.Facilities.Add().InternalCodeID = id;
   }
-  ASSERT_THAT(Post(admin_, {by_role, by_facility}).saved, SizeIs(2));
+  const Posted posted = Post(admin_, {by_role, by_facility});
+  ASSERT_THAT(posted.saved, SizeIs(2));
   const int admin_id = Number("SELECT USERID FROM USERLIST WHERE ROLEID = 1");
   CoTemplateManagerService templates(admin_);
   for (const int id : {501, 502}) {
@@ -143,8 +144,12 @@ TEST_F(TemplateTest, IsForAllOnceTheRolesAndFacilitiesThatItWasForAreGone) {
     CoUserInfoService(admin_).DeleteRole(id, admin_id);
     CoFacilityInfoService(admin_).DeleteFacilities({id});
   }
-  EXPECT_THAT(templates.GetTemplatesForStudy(kStudy, 0, true, true), SizeIs(2));
-  EXPECT_THAT(templates.GetPublicTemplates({}, {}, {}, true, true), SizeIs(2));
+  for (int i = 0; i < 2; ++i) {
+    EXPECT_THAT(templates.GetTemplatesForStudy(kStudy, 0, true, true), SizeIs(2));
+    EXPECT_THAT(templates.GetPublicTemplates({}, {}, {}, true, true), SizeIs(2));
+    // Somebody had their forms open.
+    EXPECT_THAT(Post(admin_, {posted.saved[0], posted.saved[1]}).saved, SizeIs(2));
+  }
 }
 
 TEST_F(TemplateTest, IsOfferedForItsProcedureUnderAnotherCode) {
