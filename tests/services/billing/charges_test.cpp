@@ -327,6 +327,12 @@ TEST_F(ChargesTest, FeeSchedulesAreSavedWithTheirCharges) {
   EXPECT_EQ(stored[0].ProcCodeName, "71250");
   EXPECT_EQ(stored[0].ProcChargeAmount.TenThousandths, 1255000);
   EXPECT_EQ(stored[0].ModalityID, -1);
+  saved = {}, refused = {};  // forms send back the 0 that they got for no charge
+  ASSERT_EQ(service
+                .PostFeeSchedulesAndDetails({}, {}, stored, {}, saved, refused, keys, saved_details,
+                                            refused_details, detail_keys)
+                .ErrorMessage,
+            "");
   EXPECT_EQ(Number("SELECT COUNT(*) FROM FEESCHEDULEDETAILS WHERE MODALITYCHARGEAMOUNT IS NULL"),
             1);
 
