@@ -12,6 +12,7 @@
 #include "services/base/table.h"
 #include "services/base/visibility.h"
 #include "services/billing/charges.h"
+#include "services/billing/coverage_levels.h"
 #include "services/records/record_access.h"
 
 namespace station {
@@ -141,13 +142,14 @@ class TInsuredCoverageInfoService : public TZRSecureRemoteADODataModule,
                                           const std::string&,
                                           TInsuredCoverageInfo& InsuredCoverageInfoOut) override {
     InsuredCoverageInfoOut = InsuredCoverageInfoIn;
-    return WriteScope([&](TDBPostResultInfo&) {
+    const TDBPostResultInfo result = WriteScope([&](TDBPostResultInfo&) {
       TInsuredCoverageInfo coverage = InsuredCoverageInfoIn;
       const int key = coverage.InternalCoverageID;
       coverage.BirthDate = DayNumber(coverage.BirthDate);
       coverage.DateOfInjuryLMP = DayNumber(coverage.DateOfInjuryLMP);  // corrected by the day
       KeepPatient(*this, InternalPatientID);  // whose form may change both, too
       CheckInsurer(*this, coverage.InsuranceCompanyID);
+      UpdateLevel(SessionGUID(), coverage, Find(WithKey(key)));
       if (!Value<int>(*this, {"SELECT 1 FROM PATIENTCOVERAGEMAP"
                               " WHERE INTERNALCOVERAGEID = ? AND INTERNALPATIENTID = ?",
                               key, InternalPatientID}) ||
@@ -162,6 +164,12 @@ class TInsuredCoverageInfoService : public TZRSecureRemoteADODataModule,
       AuditPatient(*this, InternalPatientID, CallerName(UserName), "COVERAGE UPDATED", "INSURANCE");
       InsuredCoverageInfoOut = Find(WithKey(key));
     });
+    // As it was sent: a form that has changed only the level's name or key, and is saved again,
+    // doesn't change it back.
+    if (result.Status == TDBResultStatus::dbrsSuccess) {
+      coverage_levels.Note(SessionGUID(), LevelOf(InsuredCoverageInfoIn));
+    }
+    return result;
   }
 
   TDBPostResultInfo RemoveInsuredCoverage(int InternalPatientID, int InternalCoverageID) override {
@@ -197,7 +205,9 @@ class TInsuredCoverageInfoService : public TZRSecureRemoteADODataModule,
     if (patients.empty()) patients.push_back(-1);
     const bool is_visible = std::ranges::any_of(
         patients, [&](int patient) { return SeesPatient(*this, SessionUserID(), patient); });
-    return is_visible ? coverage : Find(WithKey(-1));
+    if (!is_visible) return Find(WithKey(-1));
+    coverage_levels.Note(SessionGUID(), LevelOf(coverage));
+    return coverage;
   }
 
   TInsuredCoverageInfo Find(const Sql& condition) {

@@ -19,6 +19,13 @@ TPatientRegistrationInfo ReadRegistration(DbClient& db, const Sql& condition);
 // If the patient is the guarantor, copies the patient's data to the guarantor's.
 void SetOwnGuarantor(TPatientRegistrationInfo& patient);
 
+// Remembers that the session's user sees the form like this. Where the session itself has changed
+// the patient since, that saves what the user has changed in the form, and leaves the rest.
+void NoteRegistrationForm(const std::string& session_guid, const TPatientRegistrationInfo& patient);
+
+// Adds the allergies that the patient has according to others only.
+void AddMissing(const TPatientAllergyInfoList& others, TPatientAllergyInfoList& allergies);
+
 // Returns the present allergies, without those that the patient no longer has.
 TPatientAllergyInfoList ReadAllergies(DbClient& db, int patient);
 

@@ -154,12 +154,13 @@ TEST_F(RegistrationTest, AFormLeftOpenUndoesNothingThatHappenedMeanwhile) {
       {"another desk has said the same of who pays",
        [&] {
          CoPatientRegistrationInfoService(LogIn("CLERK"))
-             .UpdateFinancialType(patient.PatientID, patient.FinancialTypeID);
+             .UpdateFinancialType(patient.PatientID,
+                                  Number("SELECT FINANCIALTYPEID FROM PATIENTMODULE"));
        },
        0},
       {"another desk has changed who pays",
        [&] {
-         CoPatientRegistrationInfoService(LogIn("CLERK")).UpdateFinancialType(patient.PatientID, 1);
+         CoPatientRegistrationInfoService(LogIn("CLERK")).UpdateFinancialType(patient.PatientID, 2);
        },
        24},
       {"images have brought an allergy",
@@ -177,6 +178,75 @@ TEST_F(RegistrationTest, AFormLeftOpenUndoesNothingThatHappenedMeanwhile) {
   }
   EXPECT_THAT(desk_.GetPatientRegistration(patient.InternalPatientID).PatientAllergyList,
               SizeIs(2));
+}
+
+// The station can't refuse the form, since the last change was the same desk's.
+TEST_F(RegistrationTest, AFormLeftOpenKeepsWhatAColleagueSavedBeforeOnesOwnLastChange) {
+  Patient patient;
+  patient.LastName = "Smith";
+  patient.ContactCity = "Bonn";
+  patient.PatientAllergyList.Add().AllergyName = "Penicillin";
+  ASSERT_EQ(Save(admin_, patient).ErrorMessage, "");
+  Patient form = desk_.GetPatientRegistration(patient.InternalPatientID);
+
+  const ServiceConnection other_desk = LogIn("CLERK");
+  Patient theirs =
+      CoPatientRegistrationInfoService(other_desk).GetPatientRegistration(form.InternalPatientID);
+  theirs.ContactCity = "Berlin";
+  theirs.PatientAllergyList.Add().AllergyName = "Nuts";
+  ASSERT_EQ(Save(other_desk, theirs).ErrorMessage, "");
+  desk_.UpdateFinancialType(patient.PatientID, 1);
+
+  form.ContactFax = "1";
+  form.PatientAllergyList.Add().AllergyName = "Iodine";
+  const Patient sent = form;
+  ASSERT_EQ(Save(admin_, form).ErrorMessage, "");
+  EXPECT_EQ(form.ContactCity, "Berlin");
+  EXPECT_EQ(form.ContactFax, "1");
+  EXPECT_EQ(form.FinancialTypeID, 1);
+  EXPECT_THAT(Each(form.PatientAllergyList, &TPatientAllergyInfo::AllergyName),
+              testing::UnorderedElementsAre("Penicillin", "Nuts", "Iodine"));
+
+  // A front end may go on with what it has sent, and the user changes it back.
+  form = sent;
+  form.ContactFax = "";
+  ASSERT_EQ(Save(admin_, form).ErrorMessage, "");
+  EXPECT_EQ(form.ContactFax, "");
+  EXPECT_EQ(form.ContactCity, "Berlin");
+}
+
+TEST_F(RegistrationTest, AnOlderFormDoesNotPutInsurancesBackIntoTheirFormerOrder) {
+  AddPatient("P1", {{"INTERNALPATIENTID", 7}});
+  Insert("INSURANCECOMPANY", {{"COMPANYID", 9}, {"COMPANYNAME", "Rock"}});
+  CoInsuredCoverageInfoService coverages(admin_);
+  TInsuredCoverageInfo coverage;
+  coverage.InsuranceCompanyID = 9;
+  coverage.ActiveCoverage = "A";
+  coverage.CoverageLevelID = 1;
+  ASSERT_EQ(coverages.AddInsuredCoverage(7, coverage, "", "", coverage).ErrorMessage, "");
+
+  const ServiceConnection other_desk = LogIn("CLERK");
+  Patient form, saved;
+  TInsuredCoverageSummaryList insurances;
+  TFinancialTypeInfoArray types;
+  CoPatientRegistrationInfoService desk(other_desk);
+  desk.GetPatientRegAndInsuredCoverageSummary(7, "", {}, form, insurances, types);
+  const auto save = [&](int chosen) {
+    if (chosen > 0) insurances[0].CoverageLevelID = chosen;
+    form.ContactFax += "1";
+    EXPECT_EQ(desk.UpdatePatientRegistration(form, "", "", saved, insurances).ErrorMessage, "");
+    return Number("SELECT COVERAGELEVELID FROM INSURANCECOVERAGE");
+  };
+  // Some forms change the level's key and leave its name. Saved again, they don't change it back.
+  coverage.CoverageLevelID = 3;
+  for (int i = 0; i < 2; ++i) {
+    TInsuredCoverageInfo stored;
+    ASSERT_EQ(coverages.UpdateInsuredCoverage(7, coverage, 0, "", "", stored).ErrorMessage, "");
+    EXPECT_EQ(stored.CoverageLevel, "TERTIARY");
+  }
+  EXPECT_EQ(save(0), 3) << "the user has changed something else";
+  EXPECT_EQ(save(2), 2);
+  EXPECT_EQ(save(1), 1) << "the first one again";
 }
 
 TEST_F(RegistrationTest, WhoWasRegisteredByMistakeGoesWithAllThatWasEntered) {
@@ -382,6 +452,7 @@ TEST_F(RegistrationTest, AMergeKeepsAllergiesThatOnlyTheOtherRegistrationHad) {
             "");
   EXPECT_THAT(Each(merged.PatientAllergyList, &TPatientAllergyInfo::AllergyName),
               ElementsAre("Iodine", "Latex"));
+  EXPECT_EQ(desk_.GetPatientRegistration(7).InternalPatientID, 8) << "from a list before the merge";
 }
 
 // The form may be the other registration's, or older than what another desk has entered.
