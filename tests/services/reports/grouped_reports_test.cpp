@@ -487,9 +487,54 @@ TEST_F(GroupedReportsTest, ShowWhatIsWrittenAndDictatedOfAnExamThatWasJustGroupe
                          .Make();
   sound->SeriesAttribute.Modality = "AU";
   EXPECT_EQ(storage.StoreObject(sound->ToBytes(), "").Message, "");
-  EXPECT_EQ(Number("SELECT COUNT(*) FROM GENERALSERIES WHERE SERIESINSTANCEUID = '1.2.3.1.6'"
-                   " AND STUDYINSTANCEUID = '1.2.3.2'"),
-            1);
+  const auto place = [] {
+    return ReadRows(*BorrowConnection(*GetADODBPool()),
+                    "SELECT STUDYINSTANCEUID FROM GENERALSERIES"
+                    " WHERE SERIESINSTANCEUID = '1.2.3.1.6'");
+  };
+  EXPECT_EQ(place(), kFirst);
+  Group(kFirst, kThird);
+  CoPatientStudySeriesRecordService records(admin_);
+  records.DeleteStudyRecord(records.GetDetailedStudyRecordWithStudyUID(kFirst)->InternalStudyID,
+                            "");
+  EXPECT_EQ(place(), kStudy) << "the first one by now";
+}
+
+// Otherwise it would be played for another exam, maybe another patient's, and not for the one that
+// it is about.
+TEST_F(GroupedReportsTest, ADictationFollowsItsExamOutOfTheGroup) {
+  Store(*CTImage{.PatientID = "P2",
+                 .PatientsName = "Berger^Berta",
+                 .StudyInstanceUID = "1.2.3.4",
+                 .SeriesInstanceUID = "1.2.3.4.1"}
+             .Make());
+  const auto sound = CTImage{.PatientsName = "Müller^Jane",
+                             .StudyInstanceUID = kStudy,
+                             .SeriesInstanceUID = "1.2.3.1.6"}
+                         .Make();
+  sound->SeriesAttribute.Modality = "AU";
+  const auto place = [] {
+    return ReadRows(*BorrowConnection(*GetADODBPool()),
+                    "SELECT STUDYINSTANCEUID FROM GENERALSERIES"
+                    " WHERE SERIESINSTANCEUID = '1.2.3.1.6'");
+  };
+  CoPatientStudySeriesRecordService records(admin_);
+  for (const bool is_given_away : {false, true}) {
+    Group(kFirst, kStudy);
+    Group(kFirst, kThird);
+    CoObjectStorageService(admin_).StoreObject(sound->ToBytes(), "");
+    EXPECT_EQ(place(), kFirst);
+    if (is_given_away) {
+      TStudyRecord study = *records.GetDetailedStudyRecordWithStudyUID(kStudy);
+      study.InternalPatientID =
+          records.GetDetailedStudyRecordWithStudyUID("1.2.3.4")->InternalPatientID;
+      records.SaveAndReturnUpdatedStudyRecord(study, 0, "");
+    } else {
+      CoStudyGroupService(admin_).DeleteStudyGroup(kFirst);
+    }
+    EXPECT_EQ(place(), kStudy) << is_given_away;
+    Execute("DELETE FROM GENERALSERIES WHERE SERIESINSTANCEUID = '1.2.3.1.6'");
+  }
 }
 
 TEST_F(GroupedReportsTest, ShowWhatADeviceReportsOfOneExam) {
