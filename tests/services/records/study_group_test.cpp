@@ -333,7 +333,7 @@ TEST_F(StudyGroupTest, TheTransmissionOfOneExamIsNotThatOfTheOthers) {
 }
 
 // Viewers show what lies in the first one.
-TEST_F(StudyGroupTest, WhatWasSaidOfAnExamStaysInSightWhenAnotherSystemGroupsIt) {
+TEST_F(StudyGroupTest, WhatWasSaidOfAnExamStaysInSightUnlessAnotherOneIsChosen) {
   Insert("GENERALSERIES",
          {{"SERIESINSTANCEUID", "2.1"}, {"STUDYINSTANCEUID", "1.2"}, {"MODALITY", "AU"}});
   groups_.GroupStudies("P7", "CITY", {"A1", "A2"}, "");
@@ -346,6 +346,11 @@ TEST_F(StudyGroupTest, WhatWasSaidOfAnExamStaysInSightWhenAnotherSystemGroupsIt)
   Insert("SROBJECTS", {{"SOPINSTANCEUID", "3.1.1"}, {"DOCTYPEID", 1}, {"VERIFIED", "Y"}});
   groups_.GroupStudies("P7", "CITY", {"A1", "A2", "A3"}, "");
   EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYGROUP WHERE PRIMARYINTERNALSTUDYID = 3"), 3);
+
+  Execute("DELETE FROM STUDYGROUP");
+  groups_.SetStudyGroupRecords(groups_.GetPatientStudyGroupCandidateRecords(7), "", "", false);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYGROUP WHERE PRIMARYINTERNALSTUDYID = 3"), 2)
+      << "the one to be amended, if nobody chooses another";
 }
 
 TEST_F(StudyGroupTest, ALongListOfStudiesChangesAtOnce) {
