@@ -106,7 +106,8 @@ void RecordRegistration(DbClient& db, TMailboxAddressInfo& address) {
   const std::string present = TrimAndTruncate(address.MessagingAddress, kMessagingAddressWidth);
   Execute(db, {"UPDATE MESSAGETOUSERLIST T SET MESSAGINGADDRESS = ?"
                " WHERE UPPER(MESSAGINGADDRESS) = UPPER(?) AND ADDRESSTYPE IN (2, 3)"
-               " AND (SELECT STATUS FROM MESSAGES M WHERE M.MESSAGEID = T.MESSAGEID) = 0",
+               " AND (RECIPIENTLIST IS NOT NULL"
+               " OR (SELECT STATUS FROM MESSAGES M WHERE M.MESSAGEID = T.MESSAGEID) = 0)",
                present, former});
   Execute(db, {"UPDATE MESSAGES SET FROMUSERADDRESS = ?"
                " WHERE UPPER(FROMUSERADDRESS) = UPPER(?) AND ADDRESSTYPE IN (2, 3)",

@@ -1,6 +1,8 @@
 #include "services/messages/message_post.h"
 
 #include <algorithm>
+#include <map>
+#include <utility>
 
 #include "data/access/or_null.h"
 #include "foundation/dates.h"
@@ -17,9 +19,6 @@ constexpr int kMixedMessage = 2;  // MESSAGETYPE: for telephones as well
 constexpr int kPhoneMessage = 1;
 
 constexpr int kLongestSubject = 250;
-
-// What a row without a number of its own stands for: others who got the message, too.
-const DbValue kNobody;
 
 TDateTime NowInUTC() {
   return ConvertTimeToUTC(GetLocalUTCOffset(), Now());
@@ -40,10 +39,10 @@ bool IsLocal(const TMessageToUserInfo& recipient) {
   return recipient.AddressType <= kMailboxAddress;
 }
 
-using Recipients = std::vector<const TMessageToUserInfo*>;
+// What a row in the list of all recipients doesn't have: a message and a user of its own.
+const DbValue kNone;
 
-// Whose message it is; the others are only named in it.
-using Owners = std::function<bool(const TMessageToUserInfo&)>;
+using Recipients = std::vector<const TMessageToUserInfo*>;
 
 // When the message was sent, by its status.
 DbValue SendTimeOf(const TMessageInfo& message) {
@@ -52,27 +51,31 @@ DbValue SendTimeOf(const TMessageInfo& message) {
   return ConvertTimeToUTC(GetLocalUTCOffset(), message.SendTime);
 }
 
+int InsertRecipient(DbClient& db, const TMessageInfo& message, TMessageToUserInfo recipient,
+                    const ColumnValues& also) {
+  recipient.InternalMessageToUserID = 0;
+  // Who has opened the draft has read nobody's copy.
+  if (message.Status == kReceivedMessage)
+    recipient.FirstReadTime = recipient.RecentReadTime = kNoDate;
+  ColumnValues values{{"SUBJECT", message.Subject}, {"USERID", recipient.UserID}};
+  values.insert(values.end(), also.begin(), also.end());
+  return kMessageRecipients.Insert(db, recipient, values);
+}
+
 int InsertMessage(DbClient& db, const TMessageInfo& message, const Recipients& recipients,
-                  const Owners& owners, const AttachmentFiles& files) {
+                  const AttachmentFiles& files, int recipient_list = 0) {
   TMessageInfo stored = message;
   stored.UTCOffset = GetLocalUTCOffset();
   const bool is_new = message.MessageID < 1;
   ColumnValues also{
       {"CREATETIME", is_new ? NowInUTC() : ConvertTimeToUTC(stored.UTCOffset, message.CreateTime)},
-      {"SENDTIME", SendTimeOf(message)}};
+      {"SENDTIME", SendTimeOf(message)},
+      {"RECIPIENTLIST", OrNull(recipient_list)}};
   if (!is_new) also.push_back({"MESSAGEID", message.MessageID});
   const int id = kMessages.Insert(db, stored, also);
 
   for (const TMessageToUserInfo* each : recipients) {
-    TMessageToUserInfo recipient = *each;
-    recipient.InternalMessageToUserID = 0;
-    recipient.MessageID = id;
-    // Who has opened the draft has read nobody's copy.
-    if (message.Status == kReceivedMessage)
-      recipient.FirstReadTime = recipient.RecentReadTime = kNoDate;
-    kMessageRecipients.Insert(db, recipient,
-                              {{"SUBJECT", message.Subject},
-                               {"USERID", owners(*each) ? DbValue(each->UserID) : kNobody}});
+    InsertRecipient(db, message, *each, {{"MESSAGEID", id}});
   }
   for (const TMessageAttachmentInfo& each : message.AttachmentList) {
     const AttachmentFile& file = files.at(each.AttachmentGUID);
@@ -95,43 +98,82 @@ Recipients All(const TMessageInfo& message) {
   return all;
 }
 
-// Copies of a message share its GUID: which of them the recipient of an answer has.
-int AnsweredBy(DbClient& db, int answered, const TMessageToUserInfo& recipient) {
-  if (answered < 1) return 0;
-  const int user = recipient.AddressType == kUserAddress ? recipient.UserID : 0;
-  return Value<int>(db, {"SELECT FIRST 1 O.MESSAGEID FROM MESSAGES C"
-                         " JOIN MESSAGES O ON O.MESSAGEGUID = C.MESSAGEGUID"
-                         " LEFT JOIN MESSAGETOUSERLIST T ON T.MESSAGEID = O.MESSAGEID"
-                         " AND O.STATUS = 0 AND T.ADDRESSTYPE = ? AND T.USERID = ?"
-                         " WHERE C.MESSAGEID = ?"
-                         " AND (T.USERID IS NOT NULL OR O.STATUS > 0 AND O.FROMUSERID = ?)",
-                         recipient.AddressType, recipient.UserID, answered, user})
-      .value_or(0);
+// A colleague or a mailbox: ADDRESSTYPE and USERID.
+using Owner = std::pair<int, int>;
+
+Owner OwnerOf(const TMessageToUserInfo& recipient) {
+  return {recipient.AddressType, recipient.UserID};
+}
+
+// Who has which copy of a message, behind the key `after`. Copies share its GUID. Joined so, the
+// database looks for them first, and then for their owners.
+std::map<Owner, int> Copies(DbClient& db, const std::string& guid, int after = 0) {
+  std::map<Owner, int> copies;
+  for (OpenQuery row(db, {"SELECT T.ADDRESSTYPE, T.USERID, M.MESSAGEID FROM MESSAGES M"
+                          " LEFT JOIN MESSAGETOUSERLIST T ON T.MESSAGEID = M.MESSAGEID"
+                          " WHERE M.MESSAGEGUID = ? AND M.STATUS = 0 AND M.MESSAGEID + 0 > ?",
+                          guid, after});
+       row.Fetch();) {
+    if (row[1].IsNull()) continue;
+    copies.try_emplace({row[0].AsInteger(), row[1].AsInteger()}, row[2].AsInteger());
+  }
+  return copies;
+}
+
+// Who has which copy of the message that is answered; its sender has the message itself.
+std::map<Owner, int> AnsweredCopies(DbClient& db, int answered) {
+  if (answered < 1) return {};
+  const auto guid =
+      Value<std::string>(db, {"SELECT MESSAGEGUID FROM MESSAGES WHERE MESSAGEID = ?", answered});
+  if (!guid || guid->empty()) return {};
+  std::map<Owner, int> copies = Copies(db, *guid);
+  for (OpenQuery row(db, {"SELECT FROMUSERID, MESSAGEID FROM MESSAGES"
+                          " WHERE MESSAGEGUID = ? AND STATUS > 0 AND FROMUSERID IS NOT NULL",
+                          *guid});
+       row.Fetch();) {
+    copies.try_emplace({kUserAddress, row[0].AsInteger()}, row[1].AsInteger());
+  }
+  return copies;
+}
+
+// Names all recipients of a message in a list that its copies share: a list in each of hundreds
+// would take seconds to write. Returns the places in it.
+IntArray InsertRecipientList(DbClient& db, const TMessageInfo& copy, int list) {
+  IntArray places;
+  for (const TMessageToUserInfo& each : copy.ToUserList) {
+    places.push_back(InsertRecipient(
+        db, copy, each, {{"MESSAGEID", kNone}, {"USERID", kNone}, {"RECIPIENTLIST", list}}));
+  }
+  return places;
 }
 
 // Gives each colleague and each mailbox a copy, unless there is one with a key behind `after`.
 // Returns the first one's key.
 int Deliver(DbClient& db, const TMessageInfo& message, const AttachmentFiles& files,
             int after = 0) {
+  std::map<Owner, int> copies = Copies(db, message.MessageGUID, after);
+  const std::map<Owner, int> answered = AnsweredCopies(db, message.ReplyMessageID);
+  const bool has_list = message.ToUserList.size() > 1;
   int first = 0;
-  for (const TMessageToUserInfo& recipient : message.ToUserList) {
-    if (!IsLocal(recipient)) continue;
-    const bool has_copy =
-        Value<int>(db, {"SELECT FIRST 1 1 FROM MESSAGES M JOIN MESSAGETOUSERLIST T"
-                        " ON T.MESSAGEID = M.MESSAGEID WHERE M.MESSAGEGUID = ? AND M.STATUS = 0"
-                        " AND M.MESSAGEID > ? AND T.ADDRESSTYPE = ? AND T.USERID = ?",
-                        message.MessageGUID, after, recipient.AddressType, recipient.UserID})
-            .has_value();
-    if (has_copy) continue;
+  IntArray places;
+  for (std::size_t i = 0; i < message.ToUserList.size(); ++i) {
+    const TMessageToUserInfo& recipient = message.ToUserList[i];
+    if (!IsLocal(recipient) || copies.contains(OwnerOf(recipient))) continue;
     TMessageInfo copy = message;
     copy.MessageID = 0;
     copy.Status = kReceivedMessage;
     copy.MessageFolderID = kInboxFolder;
-    copy.ReplyMessageID = AnsweredBy(db, message.ReplyMessageID, recipient);
-    const int id = InsertMessage(
-        db, copy, All(message), [&](const TMessageToUserInfo& each) { return &each == &recipient; },
-        files);
+    const auto replied = answered.find(OwnerOf(recipient));
+    copy.ReplyMessageID = replied == answered.end() ? 0 : replied->second;
+    const int id = InsertMessage(db, copy, {}, files, has_list ? first : 0);
+    copies[OwnerOf(recipient)] = id;
     if (first == 0) first = id;
+    if (has_list && places.empty()) {
+      Execute(db, {"UPDATE MESSAGES SET RECIPIENTLIST = MESSAGEID WHERE MESSAGEID = ?", id});
+      places = InsertRecipientList(db, copy, first);
+    }
+    InsertRecipient(db, copy, recipient,
+                    {{"MESSAGEID", id}, {"LISTPLACE", has_list ? DbValue(places[i]) : kNone}});
   }
   return first;
 }
@@ -294,12 +336,11 @@ int StoreMessage(DbClient& db, TMessageInfo message, const AttachmentFiles& file
     earlier = FilesOfMessage(db, message.MessageID);
     Execute(db, {"DELETE FROM MESSAGES WHERE MESSAGEID = ?", message.MessageID});
   }
-  const auto everybody = [](const TMessageToUserInfo&) { return true; };
   if (message.Status == kReceivedMessage) {
     // Nobody's own row: only the recipients have it.
     const int id = Deliver(db, message, files);
     DeleteUnusedFiles(db, earlier);
-    return id > 0 ? id : InsertMessage(db, message, All(message), everybody, files);
+    return id > 0 ? id : InsertMessage(db, message, All(message), files);
   }
 
   const bool is_sent = message.Status == kQueuedMessage;
@@ -311,7 +352,7 @@ int StoreMessage(DbClient& db, TMessageInfo message, const AttachmentFiles& file
         return !IsLocal(recipient) && !(is_mixed && recipient.AddressType == kPhoneAddress);
       });
   if (is_sent && !waits_for_agent) message.Status = kSentMessage;
-  const int id = InsertMessage(db, message, All(message), everybody, files);
+  const int id = InsertMessage(db, message, All(message), files);
   if (is_sent) Deliver(db, message, files, outdated);
   if (is_mixed) {
     TMessageInfo to_phones = message;
@@ -322,7 +363,7 @@ int StoreMessage(DbClient& db, TMessageInfo message, const AttachmentFiles& file
     to_phones.AddressType = kPhoneAddress;
     Recipients phones = All(message);
     std::erase_if(phones, [](const auto* each) { return each->AddressType != kPhoneAddress; });
-    InsertMessage(db, to_phones, phones, everybody, files);
+    InsertMessage(db, to_phones, phones, files);
   }
   DeleteUnusedFiles(db, earlier);
   return id;

@@ -67,6 +67,7 @@ class TMessageService : public ClinicalDocumentOperations {
                                    "M.SENDTIME",
                                    "(SELECT FIRST 1 MESSAGINGADDRESS FROM MESSAGETOUSERLIST O"
                                    " WHERE O.MESSAGEID = M.MESSAGEID"
+                                   " OR O.RECIPIENTLIST = COALESCE(M.RECIPIENTLIST, -1)"
                                    " ORDER BY O.INTERNALMESSAGEUSERID + 0)",
                                    "M.STATUS",
                                    "M.LASTUPDATETIME"};

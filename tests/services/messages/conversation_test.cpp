@@ -382,6 +382,38 @@ TEST_F(ConversationTest, ALetterToTheWholeHouseCanBeRead) {
   EXPECT_THAT(cid.Sees(), SizeIs(1));
 }
 
+TEST_F(ConversationTest, EveryReaderSeesWhoElseHasTheLetter) {
+  Execute("INSERT INTO MAILBOX (MAILBOXID, MAILBOXNAME) VALUES (7, 'BOX')");
+  TMessageInfo letter = Letter(ann, {"CID", "BOX", "BOB", "EVE"});
+  letter.ToUserList[2].UserType = 1;
+  letter.ToUserList[3].UserName = "Eve Adams";
+  ASSERT_EQ(ann.Sends(letter), "");
+  ASSERT_EQ(bob.Messages().MarkMessagesReadFlag({bob.Latest().MessageID}, 1).ErrorMessage, "");
+  for (const Person* reader : {&bob, &cid, &eve}) {
+    const TMessageInfo copy = reader->Latest();
+    EXPECT_EQ(copy.ToUsers, "CID; BOX; Eve Adams");
+    EXPECT_EQ(copy.CcUsers, "BOB");
+    EXPECT_THAT(Each(copy.ToUserList, &TMessageToUserInfo::UserID),
+                ElementsAre(cid.id, 7, bob.id, eve.id));
+    EXPECT_THAT(Each(copy.ToUserList, &TMessageToUserInfo::UserType), ElementsAre(0, 0, 1, 0));
+    EXPECT_EQ(copy.ToUserList[2].FirstReadTime > 0, reader == &bob);
+    EXPECT_EQ(reader->Messages().GetUnreadMessageCount(), reader == &bob ? 0 : 1);
+    EXPECT_EQ(reader->Messages().GetMessageCount(kInbox, "eve"), 1);
+  }
+
+  // It is there for the others when one of them deletes it, and gone with the last one.
+  const int sent = Number(
+      "SELECT COUNT(*) FROM MESSAGETOUSERLIST T JOIN MESSAGES M ON M.MESSAGEID = T.MESSAGEID"
+      " WHERE M.STATUS > 0");
+  cid.Messages().DeleteMessage({cid.Latest().MessageID});
+  EXPECT_THAT(bob.Latest().ToUserList, SizeIs(4));
+  for (const TMessageInfo& copy : CoMessageService(admin_).GetMessagesEx(
+           kInbox, "", 0, TMessageOrderEnum::moMessageID, true)) {
+    CoMessageService(admin_).DeleteMessage({copy.MessageID});
+  }
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM MESSAGETOUSERLIST"), sent);
+}
+
 TEST_F(ConversationTest, ALongAbsenceIsMadeUpForInOrder) {
   Execute(
       "INSERT INTO MESSAGES (MESSAGEID, MESSAGEFOLDERID, STATUS, MESSAGETYPE)"
