@@ -5,10 +5,13 @@
 #include <cstring>
 #include <stdexcept>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "data/dicomtypes/dicom_codes.h"
 #include "data/dicomtypes/dicom_errors.h"
+#include "dcmtk/dcmdata/dcpxitem.h"
+#include "dcmtk/dcmdata/dctk.h"
 #include "dicomlib/pstate/lookup_table.h"
 #include "foundation/config/compression_settings.h"
 #include "foundation/config/config_main.h"
@@ -68,6 +71,7 @@ bool IsEmbedded(const TZROverlayAttribute& overlay) {
 
 // A frame as it is burnt.
 struct BurntFrame {
+  std::vector<std::uint8_t> Damaged;  // a compressed one that can't be read, and stays as it is
   Presentation Shown;
   bool HasWindow = true;  // otherwise all of its values are shown
   WindowLimits Limits;
@@ -128,6 +132,68 @@ BurntFrame DrawFrame(const std::shared_ptr<TZRDicomImage>& image, int number,
   return burnt;
 }
 
+// Null where the pixels aren't compressed.
+DcmPixelSequence* CompressedFrames(const DicomFile& file) {
+  DcmElement* element = nullptr;
+  DCMGetDICOMDataset(file.Handle())->findAndGetElement(::DcmTagKey(0x7FE0, 0x0010), element);
+  auto* const pixels = dynamic_cast<DcmPixelData*>(element);
+  if (!pixels) return nullptr;
+  E_TransferSyntax syntax = EXS_Unknown;
+  const DcmRepresentationParameter* parameter = nullptr;
+  pixels->getOriginalRepresentationKey(syntax, parameter);
+  DcmPixelSequence* frames = nullptr;
+  pixels->getEncapsulatedRepresentation(syntax, parameter, frames);
+  return frames;
+}
+
+// Empty where there are none.
+std::vector<std::uint8_t> CompressedBytes(const TZRDicomImage& image, int frame) {
+  const DicomFile still(DCMNewStillImage(image.File()->Handle(), frame + 1));
+  DcmPixelSequence* const frames = still.Handle() ? CompressedFrames(still) : nullptr;
+  DcmPixelItem* stored = nullptr;
+  Uint8* bytes = nullptr;
+  if (!frames || frames->getItem(stored, 1).bad() || stored->getUint8Array(bytes).bad()) return {};
+  return {bytes, bytes + stored->getLength()};
+}
+
+bool IsDamaged(const BurntFrame& frame) {
+  return !frame.Damaged.empty();
+}
+
+// A frame that can't be read goes with one that can, but stays as it is.
+std::vector<BurntFrame> DrawFrames(const std::shared_ptr<TZRDicomImage>& image,
+                                   std::span<const std::shared_ptr<TZRDicomPS>> states,
+                                   const TZRSpineLabelingRepository* spine_labels) {
+  std::shared_ptr<TZRDicomPS> none;
+  std::vector<BurntFrame> frames;
+  for (const auto& state : states) {
+    if (!state && !none) none = TZRDicomPS::CreateFromImage(*image);
+    const int number = static_cast<int>(frames.size());
+    try {
+      frames.push_back(DrawFrame(image, number, state ? state : none, spine_labels));
+    } catch (const EInvalidDICOM&) {
+      frames.push_back({.Damaged = CompressedBytes(*image, number)});
+      if (!IsDamaged(frames.back())) throw;
+    }
+  }
+  const auto readable = std::ranges::find_if_not(frames, IsDamaged);
+  if (readable == frames.end()) throw EInvalidDICOM("Image does not contain valid data");
+  for (BurntFrame& frame : frames) {
+    if (IsDamaged(frame))
+      frame = {std::exchange(frame.Damaged, {}), readable->Shown, readable->HasWindow,
+               readable->Limits, readable->Picture};
+  }
+  return frames;
+}
+
+void PutBack(const std::vector<std::uint8_t>& bytes, std::size_t frame, TZRDicomImage& image) {
+  DcmPixelSequence* const frames = bytes.empty() ? nullptr : CompressedFrames(*image.File());
+  DcmPixelItem *table = nullptr, *place = nullptr;
+  if (!frames || frames->getItem(table, 0).bad() || frames->getItem(place, frame + 1).bad()) return;
+  place->putUint8Array(bytes.data(), bytes.size());
+  table->putUint8Array(nullptr, 0);  // others lie elsewhere now
+}
+
 void RemoveOverlay(TDicomInfo& dataset, std::uint16_t group) {
   for (const std::uint16_t element : {0x0010, 0x0011, 0x0015, 0x0022, 0x0040, 0x0045, 0x0050,
                                       0x0051, 0x0100, 0x0102, 0x1500, 0x3000}) {
@@ -170,6 +236,7 @@ void StoreFrames(TZRDicomImage& image, std::vector<BurntFrame>& frames) {
                                 .JPEGQuality = settings.JPEGQuality.GetValue(),
                                 .JP2CompRatio = settings.JP2CompRatio.GetValue()});
   if (image.TransferSyntax() != syntax) image.Compress({});  // there are some we only read
+  for (std::size_t i = 0; i < frames.size(); ++i) PutBack(frames[i].Damaged, i, image);
 }
 
 // Makes the table that is seen the only one that the image offers for a frame, without a window
@@ -307,10 +374,8 @@ bool TZRPictureBurner::BurnFilter(const TZRFilterInfo& filter) {
   if (!CanBurn(*image_)) return false;
   const auto state = TZRDicomPS::CreateFromImage(*image_);
   state->PSAttribute.AddFilter(filter);
-  std::vector<BurntFrame> frames;
-  for (int i = 0; i < CountFrames(*image_); ++i) {
-    frames.push_back(DrawFrame(image_, i, state, nullptr));
-  }
+  std::vector<BurntFrame> frames =
+      DrawFrames(image_, std::vector(CountFrames(*image_), state), nullptr);
   if (std::ranges::none_of(frames, &BurntFrame::IsChanged)) return false;
   StoreFrames(*image_, frames);
   image_->SetNewCreationDateTime();
@@ -329,14 +394,10 @@ bool TZRPictureBurner::Burn(std::span<const std::shared_ptr<TZRDicomPS>> states,
     return false;
   }
 
-  std::shared_ptr<TZRDicomPS> none;
-  std::vector<BurntFrame> frames;
+  std::vector<BurntFrame> frames = DrawFrames(image_, states, &spine_labels);
   std::vector<Presentation> shown;
-  for (const auto& state : states) {
-    if (!state && !none) none = TZRDicomPS::CreateFromImage(*image_);
-    const int number = static_cast<int>(frames.size());
-    frames.push_back(DrawFrame(image_, number, state ? state : none, &spine_labels));
-    shown.push_back(frames.back().Shown);
+  for (const BurntFrame& frame : frames) {
+    shown.push_back(frame.Shown);
     if (TurnedSize(*image_, shown.back()) != TurnedSize(*image_, shown.front())) {
       throw EInvalidDICOM("Frames that are turned to unequal sizes can't be burnt into one image");
     }
@@ -344,7 +405,9 @@ bool TZRPictureBurner::Burn(std::span<const std::shared_ptr<TZRDicomPS>> states,
 
   // Most images have one window for all frames; what somebody chose counts.
   TZRImageAttribute& attribute = image_->ImageAttribute;
-  const std::size_t leading = first_state == states.end() ? 0 : first_state - states.begin();
+  std::size_t leading = 0;
+  while (leading < frames.size() && (!states[leading] || IsDamaged(frames[leading]))) ++leading;
+  if (leading == frames.size()) leading = 0;
   const bool has_window = attribute.WindowWidth(0).front() > 0;
   if (!attribute.Groups().IsEnhanced() && !frames[leading].HasWindow) {
     ShowValuesOfAll(frames, frames[leading].Shown);
@@ -360,7 +423,7 @@ bool TZRPictureBurner::Burn(std::span<const std::shared_ptr<TZRDicomPS>> states,
   const bool is_inverse =
       (std::ranges::count(shown, was_inverse, &Presentation::Inverse) > 0) == was_inverse;
   for (std::size_t i = 0; i < frames.size(); ++i) {
-    if (shown[i].Inverse == is_inverse || attribute.IsColor()) continue;
+    if (shown[i].Inverse == is_inverse || attribute.IsColor() || IsDamaged(frames[i])) continue;
     const Presentation& window = frames[attribute.Groups().IsEnhanced() ? i : leading].Shown;
     MakeNegative(*ReadImageFrame(*image_, static_cast<int>(i)), window, frames[i].Picture);
     frames[i].IsChanged = true;

@@ -12,8 +12,8 @@ namespace station {
 
 // Writes what a station shows into the pixels of an image, for receivers that get the image alone.
 // Each operation returns whether it changed the image. Videos stay as they are, and so do images of
-// single bits, of 32 bits, or of 16 bits a color. If a frame can't be read or shown, they throw,
-// and the image stays as it was.
+// single bits, of 32 bits, or of 16 bits a color. So does a damaged frame of a compressed film. If
+// no frame can be read or one can't be shown, they throw, and the image stays as it was.
 class TZRPictureBurner {
  public:
   explicit TZRPictureBurner(std::shared_ptr<TZRDicomImage> image) : image_(std::move(image)) {}

@@ -351,6 +351,37 @@ TEST(Burner, EachFrameHasItsOwnState) {
   EXPECT_EQ(image->ToBytes(), before);
 }
 
+TEST(Burner, ADamagedFrameLeavesTheOthersTheirDrawings) {
+  const auto read = [](const auto& bytes) {
+    return std::dynamic_pointer_cast<TZRDicomImage>(ReadDicomObject(std::span(bytes)));
+  };
+  auto film = ReadImage({.sop_class = "1.2.840.10008.5.1.4.1.1.2.1",
+                         .windows = std::vector<std::pair<double, double>>(3, {2048, 4096})});
+  film->ForceCompressionChange({.TransferSyntaxUID = "1.2.840.10008.1.2.4.90"});
+  auto bytes = film->ToBytes();
+  constexpr std::byte kFrame[] = {std::byte(0xFF), std::byte(0x4F), std::byte(0xFF),
+                                  std::byte(0x51)};
+  const auto first = std::ranges::search(bytes, kFrame).begin();
+  const auto second = std::search(first + 1, bytes.end(), std::begin(kFrame), std::end(kFrame));
+  ASSERT_NE(second, bytes.end());
+  std::fill_n(second + 4, 30, std::byte(0));
+  film = read(bytes);
+  ASSERT_THROW(film->ImageAttribute.ReadFrame(1), EInvalidDICOM);
+
+  const PixelBuffer before[] = {film->ImageAttribute.ReadFrame(0),
+                                film->ImageAttribute.ReadFrame(2)};
+  std::vector<std::shared_ptr<TZRDicomPS>> states;
+  for (int frame = 0; frame < 3; ++frame) {
+    states.push_back(StateOf(film, frame));
+    AddDisk(states.back()->PSAttribute, 30, 15, 6);
+  }
+  ASSERT_TRUE(TZRPictureBurner(film).Burn(states));
+  const auto sent = read(film->ToBytes());
+  EXPECT_NE(sent->ImageAttribute.ReadFrame(0), before[0]);
+  EXPECT_THROW(sent->ImageAttribute.ReadFrame(1), EInvalidDICOM);
+  EXPECT_NE(sent->ImageAttribute.ReadFrame(2), before[1]);
+}
+
 // Images are inverted as a whole.
 TEST(Burner, AFrameThatIsInvertedAloneHoldsItsNegative) {
   const std::vector<std::pair<double, double>> windows(3, {1500, 2000});
