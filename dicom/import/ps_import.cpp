@@ -38,6 +38,7 @@ std::vector<DbRow> ImageRows(DbConnection& connection, const std::string& uid,
     for (const int frame : frames) {
       rows.push_back(ReferencedObjectRow(connection, uid, image.SOPClassUID, image.SOPInstanceUID,
                                          std::max(frame - 1, 0)));
+      rows.back().AssignFieldValue("ALLFRAMES", image.Frames.empty() ? "Y" : "N");
     }
   }
   return rows;

@@ -103,7 +103,8 @@ constexpr const char* kFramesSql = R"(
 
 // The newest last.
 constexpr const char* kPresentationStatesSql = R"(
-  SELECT M.REFSOPINSTANCEUID, M.REFFRAMENUMBER, M.SOPINSTANCEUID, PO.SERIESINSTANCEUID
+  SELECT M.REFSOPINSTANCEUID, M.REFFRAMENUMBER, M.ALLFRAMES, M.SOPINSTANCEUID,
+         PO.SERIESINSTANCEUID
   FROM PATIENTSTUDY S
   JOIN GENERALSERIES G ON G.INTERNALSTUDYID = S.INTERNALSTUDYID
   JOIN SERIESOBJECTS O ON O.SERIESINSTANCEUID = G.SERIESINSTANCEUID
@@ -127,15 +128,23 @@ constexpr const char* kKeyImagesSql = R"(
 
 struct PresentationState {
   std::string SOPInstanceUID, SeriesUID;
+  int Age = 0;  // the newest one has the highest
 };
-// By image and frame.
+// By image and frame, or one of these: a state of the whole image is kept as one of its first
+// frame, and of older ones nobody knows which they are.
+constexpr int kAllFrames = -1, kPerhapsAllFrames = -2;
 using PresentationStates = std::map<std::pair<std::string, int>, PresentationState>;
 
-// Sets the state of an image or a frame, where there is one.
+// Sets the newest state that is for an image or a frame, where there is one.
 template <class Item>
 void SetPresentationState(const PresentationStates& states, const std::string& image, int frame,
                           Item& item) {
-  const auto found = states.find({image, frame});
+  const auto own = states.find({image, frame}), of_all = states.find({image, kAllFrames});
+  auto found = own;
+  if (own == states.end() || (of_all != states.end() && of_all->second.Age > own->second.Age)) {
+    found = of_all;
+  }
+  if (found == states.end()) found = states.find({image, kPerhapsAllFrames});
   if (found == states.end()) return;
   item.PSSOPInstanceUID = found->second.SOPInstanceUID;
   item.PSSeriesUID = found->second.SeriesUID;
@@ -157,9 +166,6 @@ void CompleteFrames(const PresentationStates& states, std::map<int, TFrameInfoIt
       frame.FrameNumber = i;
       frame.PixelSpacing = image.PixelSpacing;
     }
-    // A state of the whole image is kept as one of its first frame.
-    frame.PSSOPInstanceUID = image.PSSOPInstanceUID;
-    frame.PSSeriesUID = image.PSSeriesUID;
     SetPresentationState(states, image.ImageSOPInstanceUID, i, frame);
   }
 }
@@ -264,10 +270,17 @@ class TImageQueryService : public TZRSecureRemoteADODataModule, public IImageQue
 
   PresentationStates ReadPresentationStates(const std::string& study) {
     PresentationStates states;
+    int age = 0;
     for (OpenQuery row(*this, kPresentationStatesSql, {{"STUDYINSTANCEUID", study}});
          row.Fetch();) {
-      states[{row["REFSOPINSTANCEUID"].AsString(), row["REFFRAMENUMBER"].AsInteger()}] = {
-          row["SOPINSTANCEUID"].AsString(), row["SERIESINSTANCEUID"].AsString()};
+      const std::string image = row["REFSOPINSTANCEUID"].AsString();
+      const int frame = row["REFFRAMENUMBER"].AsInteger();
+      const PresentationState state{row["SOPINSTANCEUID"].AsString(),
+                                    row["SERIESINSTANCEUID"].AsString(), ++age};
+      states[{image, frame}] = state;
+      const std::string all_frames = row["ALLFRAMES"].AsString();
+      if (all_frames == "Y") states[{image, kAllFrames}] = state;
+      if (all_frames.empty() && frame == 0) states[{image, kPerhapsAllFrames}] = state;
     }
     return states;
   }

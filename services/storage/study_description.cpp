@@ -179,13 +179,8 @@ class ObjectReader {
     ReadGeometry(row, image);
     if (image.NumberOfFrames > 1) {
       auto frames = Rows<TImageFrameDescriptorArray>(
-          db_, {kFramesSql, image.SOPInstanceUID}, [&](const DbStatement& row, auto& frame) {
-            ReadGeometry(row, frame);
-            if (!frame.PSSOPInstanceUID.empty()) return;
-            // A state of the whole image is kept as one of its first frame.
-            frame.PSSOPInstanceUID = image.PSSOPInstanceUID;
-            frame.PSSeriesUID = image.PSSeriesUID;
-          });
+          db_, {kFramesSql, image.SOPInstanceUID},
+          [&](const DbStatement& row, auto& frame) { ReadGeometry(row, frame); });
       if (!frames.empty()) image.FrameDescriptorArray = std::move(frames);
     }
     return image;

@@ -99,6 +99,36 @@ TEST_F(FilmsTest, GoOutWithTheStateThatWasMadeLast) {
   EXPECT_EQ(GraysAt(*received, 43, 50), (std::vector{40, 80, 120}));
 }
 
+// Another viewer knows single frames.
+TEST_F(FilmsTest, ShowOnEachFrameWhatWasDrawnOnItLast) {
+  const auto film = Store();
+  const std::pair<int, const char*> drawings[] = {
+      {2, "20180101"}, {-1, "20190101"}, {0, "20200101"}};
+  std::vector<std::string> states;
+  for (const auto& [frame, date] : drawings) {
+    const auto state = Draw(film, 20);
+    if (frame >= 0) {
+      state->PSAttribute.DeleteImageReference(*film);
+      state->PSAttribute.AddNewImageReference(*film, frame);
+    }
+    state->PSAttribute.PSCreationDate = date;
+    ProcessObject(*state);
+    states.push_back(state->SeriesObjectAttribute.SOPInstanceUID());
+  }
+  TFramesetInfoArray sets;
+  CoImageQueryService(admin_).GetFrameSetsForExam(ct_.PatientID, ct_.StudyInstanceUID, false, sets);
+  ASSERT_EQ(sets.size(), 1);
+  const LentConnection connection = BorrowConnection(*GetADODBPool());
+  const std::string expected[kFrames] = {states[2], states[1], states[1]};
+  for (int frame = 0; frame < kFrames; ++frame) {
+    const TImageInfoItem& image = sets[0].SeriesInfo->ImageInfoArray[0];
+    EXPECT_EQ(image.FramesList[frame].PSSOPInstanceUID, expected[frame]) << frame;
+    EXPECT_EQ(ReadRows(*connection, "SELECT PSSOPINSTANCEUID FROM GETLATESTPS('" +
+                                        ct_.SOPInstanceUID() + "', " + std::to_string(frame) + ")"),
+              expected[frame]);
+  }
+}
+
 TEST_F(FilmsTest, AreOpenedOnceForAllTheirFrames) {
   Store();
   const StoredObject stored{
