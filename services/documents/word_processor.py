@@ -38,6 +38,10 @@ TEXT_OPTIONS = {"txt": {"FilterOptions": "UTF8,LF,,,"}}
 COLUMN = " in column "
 CONTROL = re.compile(rb"<w:sdt>((?:(?!<w:sdt(?:Content)?>).)*)<w:sdtContent>"
                      rb"((?:(?!</?w:sdt>).)*)</w:sdtContent></w:sdt>", re.S)
+RTF_MARK = re.compile(rb"\{\\\*\\bkmk(start|end)(?:\s*\\bkmkcolf(\d+))?(?:\s*\\[a-z]+\d+)*\s*([^{}]*)\}"
+                      rb"|\\(nestcell|cell|pard|intbl)(?![a-z])")
+POINT = " begins"
+RTF_POINT = rb"{\*\bkmk%s %s" + POINT.encode() + b"}"
 LONGEST_PARAGRAPH = 20000  # five pages
 TABLE = rb"{\rtf1\trowd\cellx999\intbl{\*\bkmkstart A}AB{\*\bkmkend A}\cell\row}"
 
@@ -110,9 +114,54 @@ def with_what_gets_lost(data):
     return copy.getvalue(), has_line
 
 
-def without_hidden_marks(rtf):
-    """The office names a mark after one within it, and Word hides some where somebody was last at work."""
-    return re.sub(rb"\{\\\*\\bkmk(start|end) _(GoBack|Hlk\d*)\}", b"", rtf)
+def marks_by_cell(rtf):
+    """The parts of a file, marks as (start or end, name). The office forgets those that end with a cell or row: here
+    they end in their first cell. Word hides some where somebody was last at work."""
+    names, in_cell, is_cell, done = {}, [], False, 0
+    for found in RTF_MARK.finditer(rtf):
+        yield rtf[done:found.start()]
+        done = found.end()
+        kind, column, name, word = found.groups()
+        if word:
+            is_cell = word != b"pard"
+            if word.endswith(b"cell"):
+                yield from ((b"end", names.pop(each)) for each in in_cell if each in names)
+                in_cell = []
+            yield found[0]
+        elif kind == b"start" and not re.match(rb"_(GoBack|Hlk)", name):
+            names[name] = name + COLUMN.encode() + column if column else name
+            in_cell += [name] * is_cell
+            yield kind, names[name]
+        elif kind == b"end" and name in names:
+            in_cell = [each for each in in_cell if each != name]
+            yield kind, names.pop(name)
+    yield rtf[done:]
+
+
+def with_marks_in_place(rtf):
+    """The office names a mark after what begins or ends next. Where that is another mark, a point with its name is put
+    there first."""
+    parts, following, out = list(marks_by_cell(rtf)), None, []
+    for part in reversed(parts):
+        if isinstance(part, tuple):
+            kind, name = part
+            if kind == b"start" and following != name:
+                out += [RTF_POINT % (b"end", name), RTF_POINT % (b"start", name)]
+            following, part = name, b"{\\*\\bkmk%s %s}" % part
+        out.append(part)
+    return b"".join(reversed(out))
+
+
+def remove_points(page):
+    marks, pairs = page.getBookmarks(), {}
+    for name in marks.getElementNames():
+        if POINT in name:
+            pairs.setdefault(field_of(name).removesuffix(POINT), []).append(marks.getByName(name))
+    for name, pair in pairs.items():
+        *points, mark = sorted(pair, key=lambda each: len(each.getAnchor().getString()))
+        for point in points:
+            point.getAnchor().getText().removeTextContent(point)
+        mark.setName(name)
 
 
 def remove_first_line(page):
@@ -291,8 +340,9 @@ class Office(unohelper.Base, XJob):
         if kind in ("docx", "docm"):
             data, has_line = with_what_gets_lost(data)
         elif kind == "rtf":
-            data = without_hidden_marks(data)
+            data = with_marks_in_place(data)
         page = self.load(data, kind)
+        remove_points(page)
         page.RecordChanges = False  # placeholders would stay beside what takes their place, struck out
         keep_to_lines(page)
         if kind in ("rtf", "docx", "docm") and self.is_late:

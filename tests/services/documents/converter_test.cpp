@@ -94,7 +94,7 @@ TEST(DocumentConverter, FillsATemplateWithinALetterhead) {
 }
 
 // Who marks a line or a cell with three clicks marks its end, too. Word marks where somebody was
-// last at work, and may go on recording changes.
+// last at work, may go on recording changes, and marks a cell by its column.
 TEST(DocumentConverter, FillsWholeLinesAndCells) {
   const std::string begin = "{\\*\\bkmkstart A}A", end = "{\\*\\bkmkend A}";
   const std::string table = "\\trowd\\cellx2000\\cellx4000\\intbl ", row = "\\row\\pard ";
@@ -103,7 +103,12 @@ TEST(DocumentConverter, FillsWholeLinesAndCells) {
       "one\\par " + begin + "{\\*\\bkmkstart _GoBack}{\\*\\bkmkend _GoBack}" + end + " two three",
       "one\\par " + begin + "\\par " + end + "two\\par three",
       "one\\par " + table + begin + "\\cell " + end + "two\\cell" + row + "three",
-      "one\\par " + table + begin + "\\cell two\\cell" + row + end + "three"};
+      "one\\par " + table + begin + "\\cell two\\cell" + row + end + "three",
+      "one\\par " + table + begin + "\\cell two\\cell\\row" + end + "\\pard three",
+      table + "{\\*\\bkmkstart \\bkmkcolf1\\bkmkcoll1 A}one\\cell A\\cell\\row" + end +
+          "\\pard two three",
+      "one {\\*\\bkmkstart B}" + begin + end + " two{\\*\\bkmkend B} three",
+      "one " + begin + " {\\*\\bkmkstart B}B{\\*\\bkmkend B}" + end + " two three"};
   for (const std::string& text : cases) {
     std::istringstream words(PagesOf(RunDocumentJob(
         {.document = ToBytes("{\\rtf1\\ansi " + text + "}"), .texts = {{{"A"}, "Doe"}}})));
