@@ -117,7 +117,7 @@ TEST_F(ReportTest, IsWrittenChangedSignedAndRead) {
         .ScheduleSignReportTask(kStudy, changed, "House", 0, true, true, false);
   });
   EXPECT_EQ(Number("SELECT COUNT(*) FROM SIGNQUEUE"), 1);
-  Execute("UPDATE SIGNQUEUE SET USERNAME = 'House'");
+  Execute("UPDATE SIGNQUEUE SET USERNAME = 'House', SIGNERUSERID = NULL");
   AtOnce(3, [&](int) { SignWaitingReports(ServerConnection()); });
   EXPECT_EQ(Number("SELECT COUNT(*) FROM SIGNQUEUE"), 0);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM SROBJECTS WHERE VERIFIED = 'Y' AND TITLE = 'FINAL'"), 1);

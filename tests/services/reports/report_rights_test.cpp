@@ -191,6 +191,27 @@ TEST_F(ReportRightsTest, AreSignedByAUserWhoseNameWasChanged) {
   EXPECT_TRUE(CoSRInfoService(admin_).CheckIfStudyHasReportToSign(kStudy));
 }
 
+TEST_F(ReportRightsTest, AreSignedByWhomTheyWereScheduledForWhateverChangesMeanwhile) {
+  AddPhysician("Wilson", "ISREADINGPHYSICIAN");
+  EXPECT_TRUE(Schedule("Wilson", true));
+  Execute("UPDATE ROLELIST SET ISREADINGPHYSICIAN = 'N' WHERE ROLENAME = 'Wilson'");
+  SignWaitingReports(ServerConnection());
+  EXPECT_EQ(Reports("VERIFIED = 'Y' AND OBSERVERNAME = 'Wilson'"), 1);
+
+  AddUser("Clerk");
+  Execute("UPDATE ROLELIST SET CANSIGNANYREPORT = 'Y' WHERE ROLENAME = 'Clerk'");
+  constexpr const char* kNext = "1.2.3.1.8.3";
+  StoreObject(*WriteReport(kNext, "as House has dictated"), {.save_user = "House"});
+  EXPECT_TRUE(CoSignReportService(LogIn("Clerk"))
+                  .ScheduleSignReportTask(kStudy, kNext, "", 0, true, true, false));
+  AddPhysician("Cuddy", "ISREADINGPHYSICIAN");
+  Execute(
+      "UPDATE STUDYPLAYERLIST SET LASTNAME = 'Cuddy',"
+      " USERID = (SELECT USERID FROM USERLIST WHERE USERNAME = 'Cuddy')");
+  SignWaitingReports(ServerConnection());
+  EXPECT_EQ(Reports("VERIFIED = 'Y' AND OBSERVERNAME = 'House'"), 1);
+}
+
 // A user who puts a signed one into the station has signed it.
 TEST_F(ReportRightsTest, AreStoredByWhoMay) {
   AddUser("Typist");
