@@ -152,6 +152,7 @@ TEST_F(GroupedReportsTest, AnExamWaitsForItsAmendmentWhileAnotherReportIsSigned)
   requests[0].TargetSOPInstanceUID = signed_version_of(other);
   service.PostAmendmentRequestList(kStudy, "", "", requests, true, saved);
   EXPECT_EQ(status(), 200);
+  EXPECT_EQ(Number("SELECT COUNT(DATETIMEADDENDUM) FROM WORKLISTDISPLAY"), 1);
 }
 
 // A colleague has opened it from the other exam, and asked for an amendment there.

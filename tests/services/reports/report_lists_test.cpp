@@ -601,6 +601,8 @@ TEST_F(ReportListTest, WhatIsToBeAmendedGoesWithItsReportToAnotherExam) {
   requests[0].Status = 20;  // refused
   amendments.PostAmendmentRequestList(kStudy, "", "", requests, true, saved);
   EXPECT_EQ(status(kStudy), 200);
+  EXPECT_EQ(Number("SELECT COUNT(DATETIMEADDENDUM) FROM WORKLISTDISPLAY"), 0)
+      << "nobody has written one";
 
   // Nothing is wrong with the exam's own report.
   Store(*WriteReport("1.2.3.1.8.9", "No findings"));
