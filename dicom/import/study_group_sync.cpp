@@ -28,13 +28,18 @@ Ref<TStudyPlayerName> Player(const std::optional<std::string>& name) {
   return player;
 }
 
+// Nothing is on its way to the others, and nobody would tell them that it has come. Nor is another
+// exam a prior because this one is old.
+bool IsSharedStatus(int status) {
+  const auto& settings = Configuration().System();
+  return status != settings.TransmitionInProgressStatusValue.GetValue() &&
+         status <= settings.ReadStatusValueHigh.GetValue();
+}
+
 }  // namespace
 
 void SyncStudyGroup(const TZRStudyGroupSyncAttributeModel& changes) {
-  // Nothing is on its way to the others, and nobody would tell them that it has come.
-  const bool has_status = changes.StudyStatusOrder &&
-                          changes.StudyStatusOrder !=
-                              Configuration().System().TransmitionInProgressStatusValue.GetValue();
+  const bool has_status = changes.StudyStatusOrder && IsSharedStatus(*changes.StudyStatusOrder);
   const bool has_players = changes.ReadingPhysician || changes.Transcriptionist;
   if (!has_status && !has_players) return;
   try {
@@ -43,7 +48,12 @@ void SyncStudyGroup(const TZRStudyGroupSyncAttributeModel& changes) {
     CoStudyGroupService group(station);
     StringArray studies;
     studies.push_back(changes.StudyInstanceUID);
-    if (has_status) {
+    // Documents may have marked another one as read, which is no longer to be read because this one
+    // is.
+    if (has_status && changes.StudyStatusOrder > changes.FormerStatusOrder) {
+      group.SetStudyListStatusOrderHigher(studies, *changes.StudyStatusOrder, changes.UserName, {},
+                                          true);
+    } else if (has_status) {
       group.SetStudyListStatusOrder(studies, *changes.StudyStatusOrder, changes.UserName, {}, true);
     }
     if (has_players) {

@@ -68,19 +68,25 @@ void ChangeStudies(DbClient& db, const IntArray& studies, const ColumnValue& cha
 void ShareWithGroup(DbClient& db, int study, const StudyEditor& editor, bool has_joined) {
   const IntArray group = WithGroupedStudies(db, {study});
   if (group.size() < 2) return;
-  const auto share = [&](SqlName column, const Sql& of_all) {
+  const auto share = [&](SqlName column, const Sql& of_all, ChangeTo to) {
     if (const auto value = Value<int>(
             db,
             {"SELECT %s FROM PATIENTSTUDY WHERE INTERNALSTUDYID IN %s", of_all, InList(group)})) {
-      ChangeStudies(db, {study}, {column, *value}, editor);
+      ChangeStudies(db, {study}, {column, *value}, editor, to);
     }
   };
   // While images arrive for one of them, the others wait as they are: nobody would tell them of the
-  // end if they had left the group by then.
-  const int arrives = Configuration().System().TransmitionInProgressStatusValue.GetValue();
-  share("STATUSORDER", {"NULLIF(MAX(STATUSORDER), ?)", arrives});
+  // end if they had left the group by then. What is to be read or amended still is if it is only
+  // compared with a prior.
+  const auto& settings = Configuration().System();
+  share("STATUSORDER",
+        {"COALESCE(MAX(IIF(STATUSORDER BETWEEN ? AND ?, STATUSORDER, NULL)),"
+         " NULLIF(MAX(STATUSORDER), ?))",
+         settings.StudyCompleteStatus.GetValue(), settings.ReadStatusValueHigh.GetValue(),
+         settings.TransmitionInProgressStatusValue.GetValue()},
+        ChangeTo::AtLeastValue);
   WaitIfToBeAmended(db, study);
-  share("PRIORITY", {"MIN(PRIORITY)"});
+  share("PRIORITY", {"MIN(PRIORITY)"}, ChangeTo::Value);
   const int first =
       Value<int>(db,
                  {"SELECT PRIMARYINTERNALSTUDYID FROM STUDYGROUP WHERE INTERNALSTUDYID = ?", study})

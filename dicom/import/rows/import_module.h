@@ -76,6 +76,7 @@ struct TZRStudyGroupSyncAttributeModel {
   std::string StudyInstanceUID;
   std::string UserName;
   std::optional<int> StudyStatusOrder;
+  std::optional<int> FormerStatusOrder;
   std::optional<std::string> ReadingPhysician;  // full DICOM names
   std::optional<std::string> Transcriptionist;
 };

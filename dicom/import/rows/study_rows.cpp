@@ -387,7 +387,10 @@ void StudyStep::ProcessStatus(Precedence precedence) {
 
   if (status.StatusOrder && status.StatusOrder != before.StatusOrder) {
     row_.Set("STATUSORDER", *status.StatusOrder);
-    if (row_.IsStored()) result_.study_group.StudyStatusOrder = status.StatusOrder;
+    if (row_.IsStored()) {
+      result_.study_group.StudyStatusOrder = status.StatusOrder;
+      result_.study_group.FormerStatusOrder = before.StatusOrder;
+    }
   }
   if (status.ExpectedStatusOrder) {
     row_.AssignFieldValue("EXPECTEDSTATUSORDER", *status.ExpectedStatusOrder);

@@ -762,6 +762,41 @@ TEST_F(ReceiveTest, StudiesOfAGroupLearnWhoReadsThem) {
                  " ORDER BY STATUSORDER)"),
             "30,180")
       << "nobody has read the other one";
+
+  Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 120 WHERE STATUSORDER = 30");
+  const CTImage other{
+      .StudyInstanceUID = "1.2.3.2", .SeriesInstanceUID = "1.2.3.2.1", .InstanceNumber = 2};
+  ASSERT_EQ(Receive(Bytes(*other.Make())).StoreStatus, kStored);
+  EXPECT_EQ(Text("SELECT LIST(STATUSORDER) FROM (SELECT STATUSORDER FROM PATIENTSTUDY"
+                 " ORDER BY STATUSORDER)"),
+            "130,180")
+      << "the letter still says what it said";
+}
+
+TEST_F(ReceiveTest, AnExamIsNoPriorThatIsGroupedWithAnOldOne) {
+  const auto old = CTImage().Make();
+  const CTImage other{.StudyInstanceUID = "1.2.3.2", .SeriesInstanceUID = "1.2.3.2.1"};
+  for (const auto& image : {old, other.Make()}) {
+    ASSERT_EQ(Receive(Bytes(*image)).StoreStatus, kStored);
+  }
+  Execute(
+      "INSERT INTO STUDYGROUP (INTERNALSTUDYID, PRIMARYINTERNALSTUDYID)"
+      " SELECT INTERNALSTUDYID, (SELECT MIN(INTERNALSTUDYID) FROM PATIENTSTUDY)"
+      " FROM PATIENTSTUDY");
+  int number = 1;
+  for (const char* sender : {"", "NOBODY"}) {  // at once, or when all has arrived
+    Execute("DELETE FROM RECEIVELIST");
+    Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 50, EXPECTEDSTATUSORDER = NULL");
+    const auto next = CTImage{.InstanceNumber = ++number}.Make();
+    next->SeriesObjectAttribute.InstanceCreationDate = ConvertDateTimeToDicomDA(Now() + number);
+    ASSERT_EQ(Receive(Bytes(*next), sender).StoreStatus, kStored);
+    Execute("UPDATE RECEIVELIST SET TIMEUPDATED = DATEADD(-2 MINUTE TO TIMEUPDATED)");
+    CoReceiveService(FrontEnd()).ExecuteReceiveTimeout(100);
+    EXPECT_EQ(Text("SELECT LIST(STATUSORDER) FROM (SELECT STATUSORDER FROM PATIENTSTUDY"
+                   " ORDER BY STATUSORDER)"),
+              "50,210")
+        << sender;
+  }
 }
 
 // What is kept back must not be told because a script has failed.
