@@ -43,16 +43,33 @@ std::vector<std::pair<std::string, std::string>> CommonStudies(DbClient& db,
   return studies;
 }
 
+// A study has one reader and one referring physician. Users who were that for either of two go on
+// as consulting physicians: some see only studies in which they take part.
+void KeepPhysicians(DbClient& db, const std::vector<StudyPlayer>& former, int study) {
+  for (const StudyPlayer& player : former) {
+    const int user = player.Person.UserID;
+    if (user > 0 && player.PlayerType <= TStudyPlayerType::sptReferringPhysician &&
+        !Value<int>(db, {"SELECT FIRST 1 1 FROM STUDYPLAYERLIST"
+                         " WHERE INTERNALSTUDYID = ? AND USERID = ?",
+                         study, user})) {
+      AddConsultingPhysician(db, NameOf(player.Person), study, user);
+    }
+  }
+}
+
 // Returns the study that stays.
 int MergeStudies(DbClient& db, const std::string& old_uid, const std::string& new_uid,
                  const std::string& user_name) {
   RequireChangeScope(db);
   const int study = GetInternalStudyIDForStudyUID(db, new_uid);
+  const std::vector<StudyPlayer> people =
+      ReadStudyPlayers(db, {GetInternalStudyIDForStudyUID(db, old_uid), study});
   Call(db, "MERGESTUDIES",
        {{"MERGEFROMSTUDYINSTANCEUID", old_uid},
         {"MERGETOSTUDYINSTANCEUID", new_uid},
         {"USERNAME", user_name}});
   ShareWithGroup(db, study, {user_name, ""});  // either of the two may have been in one
+  KeepPhysicians(db, people, study);
   WaitIfToBeAmended(db, study);
   return study;
 }
