@@ -42,8 +42,12 @@ class TPatientMergeService : public TZRSecureRemoteADODataModule, public IPatien
     try {
       ChangeRecords(*this, [&] {
         LockStudies(*this, {from, to});
-        if (IsStudyUnchanged(*this, from, MergeInfo.OldStudyVersion, SessionGUID(), result) &&
-            IsStudyUnchanged(*this, to, MergeInfo.NewStudyVersion, SessionGUID(), result)) {
+        const auto is_unchanged = [&](int study, int known_version) {
+          return IsMergedLast(study, merge.UserName) ||
+                 IsStudyUnchanged(*this, study, known_version, SessionGUID(), result);
+        };
+        if (is_unchanged(from, MergeInfo.OldStudyVersion) &&
+            is_unchanged(to, MergeInfo.NewStudyVersion)) {
           joined = MergeStudy(*this, merge);
         }
       });
@@ -68,6 +72,19 @@ class TPatientMergeService : public TZRSecureRemoteADODataModule, public IPatien
   MergeInfo InCallersName(MergeInfo merge) const {
     merge.UserName = CallerName(merge.UserName);
     return merge;
+  }
+
+  // Whether this user's last merge is the latest change of the study: of three that are to be one,
+  // the second is merged into it after the first. Forms that are open have to learn of a merge, so
+  // it counts as no session's change.
+  bool IsMergedLast(int study, const std::string& user_name) {
+    return Value<int>(*this, {"SELECT FIRST 1 1 FROM PATIENTSTUDY S JOIN STUDYACCESS A"
+                              " ON A.STUDYINSTANCEUID = S.STUDYINSTANCEUID"
+                              " AND A.ACCESSTYPE = 'MERGE STUDY' AND A.USERNAME = S.LASTUPDATEUSER"
+                              " WHERE S.INTERNALSTUDYID = ? AND S.LASTUPDATEUSER = ?"
+                              " AND S.LASTUPDATEUSERSESSIONGUID IS NULL",
+                              study, user_name})
+        .has_value();
   }
 
   bool IsHL7Updated(const std::string& study_uid) {

@@ -944,6 +944,14 @@ TEST_F(PatientMergeTest, StudiesAreMergedUnlessSomebodyElseChangedThem) {
 
   EXPECT_EQ(Number("SELECT INTERNALPATIENTID FROM STUDYTODIAGNOSISMAP"), 2);
 
+  // The user had chosen more of them.
+  for (const int study : {3, 4}) AddStudy(study, "P2");
+  merge.OldStudyInstanceUID = Uid(3);
+  EXPECT_EQ(service.CheckAndMergeTwoStudies(merge, "").ErrorMessage, "");
+  merge.OldStudyInstanceUID = Uid(4);
+  Execute("UPDATE PATIENTSTUDY SET LASTUPDATEUSER = 'READER' WHERE INTERNALSTUDYID = 2");
+  EXPECT_EQ(service.CheckAndMergeTwoStudies(merge, "").ErrorCode, 24);
+
   merge.OldStudyVersion = merge.NewStudyVersion = 99;
   for (const char* const gone_or_itself : {"1.2.1", "1.2.2"}) {
     merge.OldStudyInstanceUID = gone_or_itself;
