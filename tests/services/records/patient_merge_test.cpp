@@ -217,6 +217,11 @@ TEST_F(PatientMergeTest, WhoWasRegisteredTwiceIsOnePatientWithAllOfBoth) {
   AddRecords("NEW", "both");
   AddRecords("OLD", "both");
   AddRecords("OLD", "old");
+  // Nobody knew of a problem when the patient was registered again.
+  Execute(
+      "INSERT INTO PATIENTPROBLEM (INTERNALPATIENTID, PROBCODEID)"
+      " SELECT P.INTERNALPATIENTID, IIF(P.PATIENTID = 'NEW', C.PROBCODEID, 999)"
+      " FROM PATIENTMODULE P JOIN PROBCODES C ON C.PROBCODENAME = '160245001'");
   Execute(
       "UPDATE PATIENTVISIT SET WEIGHT = IIF(INTERNALPATIENTID = (SELECT INTERNALPATIENTID"
       " FROM PATIENTMODULE WHERE PATIENTID = 'OLD'), 80, 0) WHERE VISITNUMBER = 'both'");
@@ -256,6 +261,8 @@ TEST_F(PatientMergeTest, WhoWasRegisteredTwiceIsOnePatientWithAllOfBoth) {
                                                 {"PATIENTCOVERAGEMAP", 2},
                                                 {"PATIENTVISIT", 4},
                                                 {"PATIENTREMINDERS", 2},
+                                                {"PATIENTPROBLEM WHERE PROBCODEID = 999", 1},
+                                                {"PATIENTPROBLEM", 1},
                                                 {"CONFLICTTABLE", 0},
                                                 {"PATIENTSTUDY", 3},
                                                 {"SERIESOBJECTS", 2},
