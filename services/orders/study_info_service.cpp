@@ -205,11 +205,12 @@ class TRISStudyInfoService : public TZRSecureRemoteADODataModule, public IRISStu
     return FindPatientVisits("", InternalPatientID);
   }
 
+  // Whoever orders an exam for somebody else's patient chooses one of them, too.
   Visits FindPatientVisits(const std::string& ASearchCriteria, int AInternalPatientID) override {
     return ReadAll(*this, kVisits,
                    {"WHERE T.INTERNALPATIENTID = ? AND T.VISITNUMBER STARTING WITH ?"
                     " ORDER BY T.VISITDATETIME DESC",
-                    IfVisible(AInternalPatientID), ASearchCriteria});
+                    KeyIfFindable(*this, SessionUserID(), AInternalPatientID), ASearchCriteria});
   }
 
   // Nothing is stored until a study is posted with it.

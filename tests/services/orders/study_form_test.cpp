@@ -425,6 +425,15 @@ TEST_F(StudyFormTest, ADepartmentIsTheOneThatTheUserHasTyped) {
   EXPECT_EQ(forms_.GetStudyInfo(Uid(1)).DepartmentName, "WARD 3");
 }
 
+TEST_F(StudyFormTest, WhoeverOrdersForAPatientOfOthersFindsTheVisits) {
+  Insert("PATIENTVISIT", {{"INTERNALPATIENTID", 7}, {"VISITNUMBER", "ADM1"}});
+  AddUser("CLERK");
+  Execute("UPDATE GROUPLIST SET ACCESSTYPE = 1 WHERE GROUPNAME = 'CLERK'");
+  EXPECT_THAT(CoRISStudyInfoService(LogIn("CLERK")).GetPatientVisitList(7), IsEmpty());
+  Execute("UPDATE ROLELIST SET CANCREATENEWSTUDY = 'Y' WHERE ROLENAME = 'CLERK'");
+  EXPECT_EQ(CoRISStudyInfoService(LogIn("CLERK")).GetPatientVisitList(7).size(), 1);
+}
+
 TEST_F(StudyFormTest, AVisitIsAddedOnceAndGetsItsDateWithTheExam) {
   Study study;
   study.InternalStudyID = -1;
