@@ -352,6 +352,23 @@ TEST_F(WorkingDayTest, AnOrderedExamStaysInTheVisitThatAUserHasChosen) {
   EXPECT_EQ(forms.GetStudyInfo("1.2.2").PatientVisitInfo->VisitNumber, chosen);
 }
 
+TEST_F(WorkingDayTest, AnExamWithoutAVisitStaysInTheOneThatAUserPutsItInto) {
+  CoRISStudyInfoService forms(LogIn(TestDatabase::kAdministrator));
+  Scan("OLD", "1.2.1", "20240601");
+  Scan("OLD", "1.2.2", "20240602");
+  Execute("UPDATE PATIENTSTUDY SET INTERNALVISITID = NULL WHERE STUDYINSTANCEUID = '1.2.2'");
+  auto form = forms.GetStudyInfo("1.2.2");
+  const TPatientVisitInfo chosen = *forms.GetStudyInfo("1.2.1").PatientVisitInfo;
+  form.PatientVisitInfo = chosen;
+  EXPECT_EQ(forms
+                .PostStudyInfo(form, "", "", form, 0, false, false, false, false, false, false,
+                               false, false, false, false, false)
+                .ErrorMessage,
+            "");
+  Scan("OLD", "1.2.2", "20240602", 2);
+  EXPECT_EQ(forms.GetStudyInfo("1.2.2").PatientVisitInfo->InternalVisitID, chosen.InternalVisitID);
+}
+
 TEST_F(WorkingDayTest, AVisitStaysCorrectedWhenItsExamIsGivenToAnotherPatient) {
   CoPatientStudySeriesRecordService chief(LogIn(TestDatabase::kAdministrator));
   CoRISStudyInfoService forms(LogIn(TestDatabase::kAdministrator));
