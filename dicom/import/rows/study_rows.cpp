@@ -555,17 +555,26 @@ void StudyStep::ProcessDepartment(Precedence precedence) {
   // Of one that was chosen from the list, the row may have the key alone.
   const bool is_chosen = !stored.empty() && !precedence.object_wins;
   if (!name.empty() && !is_chosen && !RowWins(row_, "DEPARTMENTNAME", precedence)) {
+    // Devices may go on with a former name, which another one may have by now.
     DbStatement find(
         connection_,
-        "SELECT D.INTERNALDEPTID FROM DEPARTMENTS D"
-        " JOIN FACILITIES F ON F.INTERNALFACILITYID = D.INTERNALFACILITYID"
+        "SELECT D.INTERNALDEPTID, IIF(UPPER(D.DEPTNAME) = UPPER(:NAME), NULL, D.DEPTNAME)"
+        " FROM DEPARTMENTS D JOIN FACILITIES F ON F.INTERNALFACILITYID = D.INTERNALFACILITYID"
         " WHERE UPPER(F.FACILITYNAME) = UPPER(:FACILITY)"
-        " AND UPPER(D.DEPTNAME) = UPPER(:NAME)"
-        " ORDER BY IIF(F.FACILITYNAME = :FACILITY, 0, 1), IIF(D.DEPTNAME = :NAME, 0, 1)");
+        " AND (UPPER(D.DEPTNAME) = UPPER(:NAME) OR"
+        " EXISTS(SELECT 1 FROM DEPARTMENTFORMERNAMES H"
+        " WHERE H.INTERNALDEPTID = D.INTERNALDEPTID AND H.DEPTNAME = UPPER(:NAME)))"
+        " ORDER BY IIF(F.FACILITYNAME = :FACILITY, 0, 1), 2 NULLS FIRST,"
+        " IIF(D.DEPTNAME = :NAME, 0, 1)");
     find.Open({{"FACILITY", attribute.InstitutionName()}, {"NAME", name}});
     if (find.Fetch()) {
       row_.AssignFieldValue("INTERNALDEPARTMENTID", find[0].AsInteger());
-    } else if (RepeatsDepartment(name)) {  // by the former name of the one that it is in
+      if (!find[1].IsNull()) {
+        changes_.Set(attribute.DepartmentName, find[1].AsString());
+        row_.AssignFieldValue("DEPARTMENTNAME", find[1].AsString());
+        return;
+      }
+    } else if (RepeatsDepartment(name)) {  // by a name that was given up before these were kept
       changes_.Set(attribute.DepartmentName, stored);
       return;
     } else {

@@ -335,7 +335,11 @@ TEST_F(ImportStudyRowsTest, OnlyUsersMoveAnExamToAnotherDepartmentThanTheOrdered
   EXPECT_EQ(import(4, "Surgery", false), "Surgery");
   run("UPDATE DEPARTMENTS SET DEPTNAME = 'Operations' WHERE DEPTNAME = 'Surgery'");
   EXPECT_EQ(import(5, "Surgery", false), "Operations") << "nobody has told the device";
-  EXPECT_EQ(import(6, "Oncology", false), "Oncology") << "as its newest images say";
+  EXPECT_EQ(import(6, "Operations", false), "Operations") << "somebody has told another one";
+  EXPECT_EQ(import(7, "Surgery", false), "Operations");
+  EXPECT_EQ(import(8, "Oncology", false), "Oncology") << "as its newest images say";
+  run("UPDATE DEPARTMENTS SET DEPTNAME = 'Surgery' WHERE DEPTNAME = 'Radiology'");
+  EXPECT_EQ(import(9, "Surgery", false), "Surgery") << "another one by now";
 }
 
 TEST_F(ImportStudyRowsTest, CodesThatAStudyGivesItsImagesKeepTheirScheme) {
