@@ -169,13 +169,20 @@ TEST_F(PatientSearchTest, PatientsWithoutAnIDBelongToThoseWhoLookAfterThem) {
   Execute("UPDATE PATIENTMODULE SET MIDDLENAME = 'ANN', LASTUPDATEUSER = 'admin'");
   EXPECT_EQ(count_found("smith"), 1u);
   EXPECT_EQ(count_found("jones"), 0u);
+  AddUser("miller");
+  Execute(
+      "UPDATE USERLIST SET GROUPID = (SELECT GROUPID FROM USERLIST WHERE USERNAME = 'smith')"
+      " WHERE USERNAME = 'miller'");
+  Execute("DELETE FROM USERLIST WHERE USERNAME = 'smith'");
+  EXPECT_EQ(count_found("miller"), 1u) << "whose colleague has left";
+  EXPECT_EQ(count_found("jones"), 0u);
 
   Insert("PATIENTSTUDY",
          {{"STUDYINSTANCEUID", "1.2.9"},
           {"INSTITUTIONNAME", "TOWN"},
           {"INTERNALSTUDYID", 9},
           {"INTERNALPATIENTID", Number("SELECT MAX(INTERNALPATIENTID) FROM PATIENTMODULE")}});
-  EXPECT_EQ(count_found("smith"), 0u);
+  EXPECT_EQ(count_found("miller"), 0u);
   EXPECT_EQ(count_found("jones"), 1u);
 }
 
