@@ -3,12 +3,22 @@
 #include <algorithm>
 #include <cstddef>
 
+#include "platform/vcl_types.h"
 #include "services/base/same_record.h"
 
 namespace station {
 namespace {
 
-constexpr std::size_t kMostForms = 100;  // a facility's has all its users
+constexpr std::size_t kMostForms = 500;  // a facility's has all its users
+
+// Two changes may be a millisecond apart.
+bool IsSameVersion(const Record& form, const Record& other, const Member& version) {
+  const auto time = [&](const Record& record) {
+    return *static_cast<const TDateTime*>(version.In(&record));
+  };
+  return version.kind == ValueKind::DateTime ? time(form) == time(other)
+                                             : IsSameMember(form, other, version);
+}
 
 }  // namespace
 
@@ -36,9 +46,9 @@ RecordPointer ShownForms::Find(const std::string& session, const Record& form) {
 
 void ShownForms::Update(const std::string& session, Record& form, const Record& stored) {
   const RecordPointer shown = Find(session, form);
-  if (!shown.Get() || !IsSameMember(form, stored, *type_.Find(key_))) return;  // it may be gone
+  if (!shown.Get() || !IsSameMember(form, stored, key_)) return;  // it may be gone
   for (const Member& member : type_.members) {
-    if (member.name != version_ && IsSameMember(form, *shown.Get(), member)) {
+    if (&member != version_ && IsSameMember(form, *shown.Get(), member)) {
       CopyMember(stored, form, member);
     }
   }
@@ -46,10 +56,9 @@ void ShownForms::Update(const std::string& session, Record& form, const Record& 
 
 bool ShownForms::IsAbout(const Shown& shown, const std::string& session,
                          const Record& record) const {
-  const auto has_same = [&](std::string_view member) {
-    return member.empty() || IsSameMember(record, *shown.record.Get(), *type_.Find(member));
-  };
-  return shown.session == session && has_same(key_) && has_same(version_);
+  const Record& other = *shown.record.Get();
+  return shown.session == session && IsSameMember(record, other, key_) &&
+         (!version_ || IsSameVersion(record, other, *version_));
 }
 
 }  // namespace station

@@ -22,7 +22,9 @@ class ShownForms {
  public:
   // `key` and `version` name members. Without a version, a session's last form of a record counts.
   explicit ShownForms(const RecordType& type, std::string_view key, std::string_view version = {})
-      : type_(type), key_(key), version_(version) {}
+      : type_(type),
+        key_(*type.Find(key)),
+        version_(version.empty() ? nullptr : type.Find(version)) {}
 
   // Whatever gives a session such a record without a version has to note it. Otherwise a value that
   // the user has put back would look like one that the user has left alone.
@@ -43,7 +45,8 @@ class ShownForms {
   bool IsAbout(const Shown& shown, const std::string& session, const Record& record) const;
 
   const RecordType& type_;
-  const std::string_view key_, version_;
+  const Member& key_;
+  const Member* const version_;
   Mutex mutex_;
   std::deque<Shown> latest_ GUARDED_BY(mutex_);
 };

@@ -109,11 +109,9 @@ class TPatientStudySeriesRecordService : public TZRSecureRemoteADODataModule,
       throw EPatStudySeriesRecordService(refusal);
     }
     const StudyEditor editor = Editor(AUsername);
-    return ReadPatient(
-        *this,
-        ChangeRecords(*this,
-                      [&] { return SavePatientRecord(*this, AModifiedPatientRecord, editor); }),
-        Alone);
+    const int key = ChangeRecords(
+        *this, [&] { return SavePatientRecord(*this, AModifiedPatientRecord, editor); });
+    return Saved(AModifiedPatientRecord, ReadPatient(*this, key, Alone));
   }
 
   Ref<TDetailedStudyRecord> SaveAndReturnUpdatedStudyRecord(
@@ -146,7 +144,8 @@ class TPatientStudySeriesRecordService : public TZRSecureRemoteADODataModule,
       if (files) files->RecordFiles(*this);
       return key;
     };
-    return ReadStudy(*this, ChangeRecords(*this, save));
+    const int key = ChangeRecords(*this, save);
+    return Saved(AModifiedStudyRecord, ReadStudy(*this, key));
   }
 
   Ref<TSeriesRecord> SaveAndReturnUpdatedSeriesRecord(const TSeriesRecord& AModifiedSeriesRecord,
@@ -321,12 +320,22 @@ class TPatientStudySeriesRecordService : public TZRSecureRemoteADODataModule,
  private:
   // A patient or a study, absent when the user may not read it.
   Ref<TDetailedPatientRecord> Visible(Ref<TDetailedPatientRecord> record) {
-    if (record && !SeesPatient(*this, SessionUserID(), record->InternalPatientID)) return {};
+    if (!record || !SeesPatient(*this, SessionUserID(), record->InternalPatientID)) return {};
+    NoteRecord(SessionGUID(), *record);
     return record;
   }
   Ref<TDetailedStudyRecord> Visible(Ref<TDetailedStudyRecord> record) {
-    if (record && !ReadsStudy(*this, SessionUserID(), record->InternalStudyID)) return {};
+    if (!record || !ReadsStudy(*this, SessionUserID(), record->InternalStudyID)) return {};
+    NoteRecord(SessionGUID(), *record);
     return record;
+  }
+
+  // Some front ends go on with what they have sent.
+  template <class Form, class Stored>
+  Ref<Stored> Saved(const Form& form, const Ref<Stored>& stored) {
+    NoteRecord(SessionGUID(), form);
+    if (stored) NoteRecord(SessionGUID(), *stored);
+    return stored;
   }
 
   void CheckSees(int internal_patient_id) {

@@ -17,6 +17,7 @@
 #include "services/base/audit.h"
 #include "services/base/rows.h"
 #include "services/base/same_record.h"
+#include "services/base/shown_forms.h"
 #include "services/billing/charges.h"
 #include "services/records/record_access.h"
 #include "services/records/record_read.h"
@@ -26,6 +27,9 @@
 
 namespace station {
 namespace {
+
+ShownForms patient_forms{TPatientRecord::Type, "InternalPatientID", "PatientTimeStamp"};
+ShownForms study_forms{TStudyRecord::Type, "InternalStudyID", "StudyTimeStamp"};
 
 constexpr int kStat = 0;  // also for an unknown word: nobody overlooks the study then
 constexpr const char* kStudyGone = "The study has been deleted or merged.";
@@ -274,20 +278,29 @@ std::vector<std::string> FindFollowers(DbClient& db, int study, const std::strin
 
 }  // namespace
 
+void NoteRecord(const std::string& session_guid, const TPatientRecord& patient) {
+  patient_forms.Note(session_guid, patient);
+}
+void NoteRecord(const std::string& session_guid, const TStudyRecord& study) {
+  study_forms.Note(session_guid, study);
+}
+
 int SavePatientRecord(DbClient& db, const TPatientRecord& patient, const StudyEditor& editor) {
   RequireChangeScope(db);
   TDetailedPatientRecord row;
   static_cast<TPatientRecord&>(row) = patient;
   row.DateOfBirth = DayNumber(patient.DateOfBirth);
+  int key = patient.InternalPatientID;
+  Ref<TDetailedPatientRecord> stored;
+  if (key > 0) stored = ReadPatient(db, key, PatientContent::Alone);
+  if (stored) patient_forms.Update(editor.session_guid, row, *stored);
   ColumnValues columns = ColumnsOf(editor);
-  columns.push_back({"HOMEPHONE", AsTyped(patient.HomePhone)});
-  columns.push_back({"BUSINESSPHONE", AsTyped(patient.BusinessPhone)});
+  columns.push_back({"HOMEPHONE", AsTyped(row.HomePhone)});
+  columns.push_back({"BUSINESSPHONE", AsTyped(row.BusinessPhone)});
   // What a user has entered is not undone by devices that still know the patient otherwise.
   columns.push_back({"HL7UPDATED", "Y"});
-  int key = patient.InternalPatientID;
   try {
     if (key > 0) {
-      const auto stored = ReadPatient(db, key, PatientContent::Alone);
       if (stored && IsSameRecord(row, *stored, TPatientRecord::Type, "PatientTimeStamp")) {
         return key;
       }
@@ -326,6 +339,9 @@ int SaveStudyRecord(DbClient& db, TStudyRecord study, bool is_stored, const Stud
     before = *stored;
     CheckHasSameOwner(db, study, before);
     AddNewerChanges(db, study, before, editor.session_guid);
+    const int patient = study.InternalPatientID;  // whose files it has by now
+    study_forms.Update(editor.session_guid, study, before);
+    study.InternalPatientID = patient;
   } else if (key > 0 && study.StudyTimeStamp > 0) {  // it was there when the form was read
     throw EPatStudySeriesRecordService(kStudyGone);
   }

@@ -13,6 +13,11 @@ namespace station {
 //
 // Call these in a ChangeScope: a study takes several statements.
 
+// Remembers that the session's user sees the record like this. What others have changed when it is
+// saved stays, unless the user has changed the same.
+void NoteRecord(const std::string& session_guid, const TPatientRecord& patient);
+void NoteRecord(const std::string& session_guid, const TStudyRecord& study);
+
 // Returns the patient's key.
 int SavePatientRecord(DbClient& db, const TPatientRecord& patient, const StudyEditor& editor);
 

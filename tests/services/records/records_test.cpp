@@ -235,6 +235,33 @@ TEST_F(RecordsTest, AFormUndoesNothingThatOthersDidWhileItWasOpen) {
   EXPECT_EQ(Save(saved).InternalPatientID, patient);
 }
 
+TEST_F(RecordsTest, AFormLeftOpenKeepsWhatAColleagueHasCorrected) {
+  CoPatientStudySeriesRecordService colleague{LogIn(TestDatabase::kAdministrator)};
+  TPatientRecord form = *records.GetDetailedPatientRecordWithInternalPatID(patient);
+  TPatientRecord theirs = *colleague.GetDetailedPatientRecordWithInternalPatID(patient);
+  theirs.Name->LastName = "Mueller";
+  theirs.HomePhone = "555";
+  colleague.SaveAndReturnUpdatedPatientRecord(theirs, "", "", false);
+  form.City = "Rome";
+  for (const char* const address : {"Elm Street", ""}) {  // entered, and taken back
+    form.Address = address;
+    const TPatientRecord saved = Save(form);
+    EXPECT_EQ(saved.Name->LastName, "Mueller");
+    EXPECT_EQ(saved.HomePhone, "555");
+    EXPECT_EQ(saved.City, "Rome");
+    EXPECT_EQ(saved.Address, address);
+  }
+
+  TStudyRecord study = Save(NewStudy("Knee"));
+  TStudyRecord other = *colleague.GetDetailedStudyRecordWithInternalStudyID(study.InternalStudyID);
+  other.StudyDescription = "Left knee";
+  colleague.SaveAndReturnUpdatedStudyRecord(other, 0, "");
+  study.PatientClass = "I";
+  study = Save(study);
+  EXPECT_EQ(study.StudyDescription, "Left knee");
+  EXPECT_EQ(study.PatientClass, "I");
+}
+
 TEST_F(RecordsTest, AFormDoesNotUndoWhatSomebodyElseWroteMeanwhile) {
   CoPatientStudySeriesRecordService desk(LogIn(TestDatabase::kAdministrator));
   TStudyRecord study = NewStudy("CHEST");
