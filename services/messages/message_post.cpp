@@ -257,8 +257,12 @@ std::string FindRecipients(DbClient& db, TMessageInfo& message) {
 std::string FindPostConflict(DbClient& db, const TMessageInfo& message) {
   if (message.MessageID < 1) return {};
   OpenQuery row(db, LockedRow(message.MessageID));
-  if (!row.Fetch() || IsSameTime(row["CHANGED"].AsDateTime(), message.LastUpdateTime)) return {};
+  if (!row.Fetch()) return {};
   const int status = row["STATUS"].AsInteger();
+  // A draft that was on its way to be stored when the message was sent doesn't know of that.
+  const bool is_outrun = message.Status == kDraftMessage && IsSent(status) &&
+                         !IsSameTime(message.SendTime, row["SENT"].AsDateTime());
+  if (!is_outrun && IsSameTime(row["CHANGED"].AsDateTime(), message.LastUpdateTime)) return {};
   if (IsSent(status)) return "The message has already been sent by someone at " + SentAt(row) + ".";
   if (HasFailed(status) && (message.Status == kDraftMessage ||
                             !IsSameTime(message.SendTime, row["SENT"].AsDateTime()))) {

@@ -258,9 +258,12 @@ TEST_F(ConversationTest, ADraftKeepsItsAttachmentsUntilItIsSent) {
   ann.Sends(changed);
   changed = ann.Latest(0);
   EXPECT_EQ(changed.CcUsers, "BOB");
+  TMessageInfo late = changed;  // as front ends save it by themselves
+  late.Subject = "Late";
   changed.Status = 2;
   changed.MessageFolderID = kSent;
   ASSERT_EQ(ann.Sends(changed), "");
+  EXPECT_THAT(ann.Sends(late), HasSubstr("already been sent by someone"));
   EXPECT_EQ(bob.Reads(bob.Latest()), "B");
   EXPECT_THAT(bob.Latest().AttachmentList[0].FileName, testing::EndsWith("bbb.txt"));
   EXPECT_THAT(ann.Sees(0), IsEmpty());
