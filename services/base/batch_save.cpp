@@ -111,6 +111,15 @@ class Batch {
   void Take(const Records& records) {
     Values<std::int32_t> keys;
     for (const RecordPointer& record : records) keys.push_back(table_.Key(*record.Get()));
+    // Of two who want each other's names, in whatever rows, neither could go on. So all begin with
+    // the same row.
+    if (!table_.Definition().exchangeable.empty() && options_.owner.IsEverybody()) {
+      const auto first = Value<int>(
+          db_,
+          BoundSql{fmt::format("SELECT MIN({}) FROM {}", table_.KeyColumn(), table_.Name().Text()),
+                   {}});
+      if (first) keys.push_back(*first);
+    }
     const std::string lock = fmt::format("SELECT 1 FROM {} WHERE {} = ? WITH LOCK",
                                          table_.Name().Text(), table_.KeyColumn());
     for (const std::int32_t key : InOrder(std::move(keys))) Value<int>(db_, BoundSql{lock, {key}});
@@ -118,8 +127,9 @@ class Batch {
     // What goes by a name that several rows have follows the last one to leave it, which has to be
     // one that gets it back.
     Records rows = records;
-    std::ranges::stable_partition(
+    const auto others = std::ranges::stable_partition(
         rows, [&](const RecordPointer& row) { return table_.IsRenamed(db_, *row.Get()); });
+    if (table_.Definition().exchanges_changed_only) rows.erase(others.begin(), others.end());
     for (const RecordPointer& row : rows) {
       table_.Vacate(db_, table_.Key(*row.Get()), options_.owner);
     }

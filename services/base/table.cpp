@@ -149,10 +149,13 @@ RecordTable::RecordTable(const RecordType& type, const TableDefinition& definiti
     key_column_ = key.column;
     leave_out(key.path);
   }
-  if (!definition.exchangeable.empty()) {
-    const StoredMember& exchangeable = Stored(definition.exchangeable);
+  for (const std::string_view member : {definition.also_exchangeable, definition.exchangeable}) {
+    if (member.empty()) continue;
+    const StoredMember& exchangeable = Stored(member);
     exchangeable_column_ = exchangeable.column;
-    vacant_value_ = VacantValue(exchangeable.path.member->kind, key_column_);
+    if (!vacancies_.empty()) vacancies_ += ", ";
+    vacancies_ += fmt::format("\"{}\" = {}", exchangeable.column,
+                              VacantValue(exchangeable.path.member->kind, key_column_));
   }
   Tables().push_back(this);
 }
@@ -306,11 +309,8 @@ bool RecordTable::IsRenamed(DbClient& db, const Record& record) const {
 
 void RecordTable::Vacate(DbClient& db, std::int32_t key, const RowOwner& owner) const {
   if (exchangeable_column_.empty()) return;
-  Change(db,
-         {fmt::format("UPDATE {} SET \"{}\" = {}", definition_.name.Text(), exchangeable_column_,
-                      vacant_value_),
-          {}},
-         key, owner);
+  Change(db, {fmt::format("UPDATE {} SET {}", definition_.name.Text(), vacancies_), {}}, key,
+         owner);
 }
 
 bool RecordTable::Change(DbClient& db, BoundSql sql, std::int32_t key,

@@ -42,6 +42,10 @@ struct TableDefinition {
   // A member of which each row has another value, text, number or time, and which rows may exchange
   // in one go.
   std::string_view exchangeable = {};
+  std::string_view also_exchangeable = {};  // another one
+  // Rows are saved without their exchangeable value for a moment. Where much follows that value,
+  // and nothing else tells rows apart, those that keep theirs can do without.
+  bool exchanges_changed_only = false;
   // For a record that is spread over several tables: only the members with this prefix, in columns
   // named without it.
   std::string_view prefix = {};
@@ -127,8 +131,8 @@ class RecordTable {
   bool Contains(DbClient& db, std::int32_t key) const;
   // Whether the record brings its row another exchangeable value.
   bool IsRenamed(DbClient& db, const Record& record) const;
-  // Replaces the row's exchangeable value with a temporary one, so that other rows can take the old
-  // value.
+  // Replaces the row's exchangeable values with temporary ones, so that other rows can take the old
+  // values.
   void Vacate(DbClient& db, std::int32_t key, const RowOwner& owner = {}) const;
 
  private:
@@ -157,7 +161,7 @@ class RecordTable {
   const Member* key_ = nullptr;
   std::string key_column_;
   std::string exchangeable_column_;
-  std::string vacant_value_;  // of that column, in SQL
+  std::string vacancies_;  // in SQL: the exchangeable columns with their temporary values
   std::string select_;
   std::vector<MemberPath> selected_;  // its columns
 };

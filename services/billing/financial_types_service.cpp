@@ -12,6 +12,7 @@ const Table<TRISFinancialTypeInfo> kFinancialTypes{
     {.name = "FINANCIALTYPE",
      .key = "FinancialTypeID",
      .exchangeable = "FinancialTypeName",
+     .also_exchangeable = "FinancialTypeCode",
      .renamed = {{"FinancialTypeActive", "INUSE"}},
      .refusals = {{"U_FINANCIALTYPE", 15}, {"U_FINANCIALTYPE_CODE", 16}},
      .uses = {{17, "INSURANCECOMPANY", "FINANCIALTYPEID"},

@@ -14,6 +14,8 @@ namespace {
 const Table<TMailboxInfo> kMailboxes{
     {.name = "MAILBOX",
      .key = "MailboxID",
+     .exchangeable = "MailboxName",
+     .exchanges_changed_only = true,
      .references = {"FacilityID"},
      .joined = {{"FacilityName", "F.FACILITYNAME"}},
      .joins = "LEFT JOIN FACILITIES F ON F.INTERNALFACILITYID = T.FACILITYID"}};

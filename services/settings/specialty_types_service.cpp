@@ -12,6 +12,7 @@ const Table<TRISPhysicianSpecialtyTypeInfo> kSpecialties{
     {.name = "PHYSICIANSPECIALTYTYPE",
      .key = "PhysicianSpecialtyTypeID",
      .exchangeable = "PhysicianSpecialtyTypeName",
+     .also_exchangeable = "PhysicianSpecialtyTypeCode",
      .renamed = {{"PhysicianSpecialtyTypeActive", "INUSE"}},
      .refusals = {{"U_PHYSICIANSPECIALTYTYPE", 18}, {"U_PHYSICIANSPECIALTYTYPE_CODE", 19}},
      .uses = {{20, "USERLIST", "PHYSICIANSPECIALTYTYPEID"}}}};

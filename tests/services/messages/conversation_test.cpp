@@ -678,6 +678,26 @@ TEST_F(ConversationTest, AMailboxThatIsRenamedInASummaryKeepsItsMembers) {
   EXPECT_EQ(post_summary([](TMailboxInfo& each) { each.UserList.MakePresent(); }), 0);
 }
 
+TEST_F(ConversationTest, MailboxesExchangeTheirNamesAndKeepTheirMessages) {
+  Execute("INSERT INTO MAILBOX (MAILBOXID, MAILBOXNAME) VALUES (7, 'BOX 1')");
+  Execute("INSERT INTO MAILBOX (MAILBOXID, MAILBOXNAME) VALUES (8, 'BOX 2')");
+  Execute("INSERT INTO MAILBOX (MAILBOXID, MAILBOXNAME) VALUES (9, 'BOX 3')");
+  ASSERT_EQ(ann.Sends(Letter(ann, {"BOX 1"}, "to 7")), "");
+  ASSERT_EQ(ann.Sends(Letter(ann, {"BOX 3"}, "to 9")), "");
+  const TMessageInfo untouched = ann.Latest(kSent);
+  CoMessageService messages(admin_);
+  TMailboxInfoList boxes = messages.GetMailboxSummaryList(), saved, refused;
+  const auto box = [&](int id) { return std::ranges::find(boxes, id, &TMailboxInfo::MailboxID); };
+  std::swap(box(7)->MailboxName, box(8)->MailboxName);
+  IntArray keys;
+  EXPECT_EQ(messages.PostMailbox(boxes, {}, saved, refused, keys).ErrorMessage, "");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM MESSAGES M JOIN MESSAGETOUSERLIST T"
+                   " ON T.MESSAGEID = M.MESSAGEID"
+                   " WHERE M.SUBJECT = 'to 7' AND T.MESSAGINGADDRESS = 'BOX 2'"),
+            2);
+  EXPECT_EQ(ann.Latest(kSent).LastUpdateTime, untouched.LastUpdateTime);
+}
+
 TEST_F(ConversationTest, AMailboxCanBeChangedWhoseAddressSeveralPracticesRegistered) {
   Execute("INSERT INTO MAILBOX (MAILBOXID, MAILBOXNAME) VALUES (7, 'BOX')");
   Execute("INSERT INTO MAILBOXADDRESS (MAILBOXID, MESSAGINGADDRESS) VALUES (7, 'desk@direct')");

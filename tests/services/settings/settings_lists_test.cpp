@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <chrono>
+
 #include "contract/app_model_init_service.h"
 #include "contract/color_mapping_service.h"
 #include "contract/dicom_attribute_service.h"
@@ -49,12 +51,44 @@ TEST_F(SettingsListsTest, FinancialTypesTellWhyTheyAreRefused) {
   EXPECT_EQ(service.GetActiveFinancialTypes().size(), 3u);
 
   TRISFinancialTypeInfoList none;
+  IntArray keys;
+  std::swap(saved[0].FinancialTypeName, saved[1].FinancialTypeName);
+  std::swap(saved[0].FinancialTypeCode, saved[1].FinancialTypeCode);
+  EXPECT_EQ(service.PostFinancialTypes(saved, {}, saved, none, keys).ErrorMessage, "");
+  EXPECT_EQ(saved[0].FinancialTypeCode, "O");
   EXPECT_EQ(post({{"Private", "Q"}}, {}, none), 15);
   EXPECT_EQ(post({{"Public", "P"}}, {}, none), 16);
   Execute("INSERT INTO INSURANCECOMPANY (FINANCIALTYPEID) VALUES (:ID)",
           {{"ID", saved[1].FinancialTypeID}});
   EXPECT_EQ(post({}, {saved[0].FinancialTypeID, saved[1].FinancialTypeID}, none), 17);
   EXPECT_EQ(service.GetFinancialTypes().size(), 4u);
+}
+
+// The database takes ten seconds to notice that they do.
+TEST_F(SettingsListsTest, UsersWhoWantEachOthersNamesDontWaitForEachOther) {
+  TRISFinancialTypeInfoList types, saved, ignored;
+  IntArray ignored_keys;
+  for (const char* const name : {"A", "B", "C"}) {
+    TRISFinancialTypeInfo& type = types.Add();
+    type.FinancialTypeID = -1;
+    type.FinancialTypeName = type.FinancialTypeCode = name;
+  }
+  CoRISFinancialTypesService(FrontEnd())
+      .PostFinancialTypes(types, {}, saved, ignored, ignored_keys);
+  const auto start = std::chrono::steady_clock::now();
+  const auto save = [&](int user) {
+    TRISFinancialTypeInfoList list, done, refused;
+    TRISFinancialTypeInfo& type = list.Add();
+    type = saved[user];
+    type.FinancialTypeName = saved[(user + 1) % 3].FinancialTypeName;
+    IntArray keys;
+    for (int attempt = 0; attempt < 5; ++attempt) {
+      CoRISFinancialTypesService(FrontEnd()).PostFinancialTypes(list, {}, done, refused, keys);
+      EXPECT_THAT(done, testing::IsEmpty());
+    }
+  };
+  EXPECT_THAT(AtOnce(3, save), testing::IsEmpty());
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(9));
 }
 
 TEST_F(SettingsListsTest, FiltersKeepTheirKernelsWhenTheyExchangeNames) {
