@@ -568,6 +568,7 @@ TEST_F(ServiceTest, ListsTakeNewRowsAlsoAfterOthersCameWithTheirOwnNumbers) {
     return Add(LogIn("admin"), "AdminProviderService", "GroupListDisplayProvider",
                {{"GROUPNAME", name}});
   };
+  EXPECT_EQ(Number("SELECT RESULT FROM GEN_GROUPID"), last + 4) << "for forms that ask first";
   EXPECT_EQ(add("new"), "");
   EXPECT_THAT(add("new"), HasSubstr("UNIQUE"));
 }
