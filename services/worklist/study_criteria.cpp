@@ -7,6 +7,7 @@
 #include "foundation/config/system_settings.h"
 #include "foundation/dates.h"
 #include "foundation/text.h"
+#include "services/base/rows.h"
 #include "services/facilities/facility_search.h"
 #include "services/worklist/study_dates.h"
 #include "services/worklist/study_people.h"
@@ -51,12 +52,11 @@ constexpr SqlName kBilling[8] = {
 class StudyCriteria {
  public:
   StudyCriteria(DbClient& db, TSQLSelect& search, const TStudyQueryInfo& wanted,
-                const TDetailedUser& user, const StudyValues& values, Accents accents)
+                const TDetailedUser& user, Accents accents)
       : db_(db),
         search_(search),
         wanted_(wanted),
         user_(user),
-        values_(values),
         accents_(accents),
         collation_(accents == Accents::Ignored ? SqlName(" COLLATE UNICODE_CI_AI") : SqlName("")),
         match_(wanted.DoExactMatch ? Match::Whole : Match::Beginning) {}
@@ -145,15 +145,16 @@ class StudyCriteria {
   void AddState() {
     std::vector<int> priorities;
     for (const std::string& name : wanted_.Priorities) {
-      const std::optional<int> value = values_.priorities.GetPriorityValue(name);
+      const auto value = Value<int>(db_, {"SELECT PRIORITY_CALLED(?) FROM RDB$DATABASE", name});
       if (value) priorities.push_back(*value);
     }
     search_.AddCriteria(AnyOf("S.PRIORITY = ?", priorities));
 
     std::vector<int> statuses;
     for (const std::string& name : wanted_.Statuses) {
-      const auto status = values_.statuses.find(name);
-      if (status != values_.statuses.end()) statuses.push_back(status->second);
+      for (OpenQuery row(db_, {"SELECT NUMBER FROM STATUSES_CALLED(?)", name}); row.Fetch();) {
+        statuses.push_back(row[0].AsInteger());
+      }
     }
     search_.AddCriteria(AnyOf("S.STATUSORDER = ?", statuses));
     if (wanted_.ExcludeDiscontinuedStudy) {
@@ -210,7 +211,6 @@ class StudyCriteria {
   TSQLSelect& search_;
   const TStudyQueryInfo& wanted_;
   const TDetailedUser& user_;
-  const StudyValues& values_;
   const Accents accents_;
   const SqlName collation_;
   const Match match_;
@@ -219,8 +219,8 @@ class StudyCriteria {
 }  // namespace
 
 void AddStudyCriteria(DbClient& db, TSQLSelect& search, const TStudyQueryInfo& wanted,
-                      const TDetailedUser& user, const StudyValues& values, Accents accents) {
-  StudyCriteria(db, search, wanted, user, values, accents).Add();
+                      const TDetailedUser& user, Accents accents) {
+  StudyCriteria(db, search, wanted, user, accents).Add();
 }
 
 }  // namespace station

@@ -1,25 +1,15 @@
 #pragma once
 
-#include <map>
-#include <string>
-
 #include "contract/tessarondelrodltypes.h"
-#include "data/access/priority_model.h"
 #include "data/access/sql.h"
 #include "database/connection/db_statement.h"
 #include "services/base/text_search.h"
 
 namespace station {
 
-// Values that searches name, and that rows hold as numbers.
-struct StudyValues {
-  TZRPriorityListModel priorities;
-  std::map<std::string, int> statuses;
-};
-
 // Adds the front end's conditions to a search in which S is WORKLISTDISPLAY. "Me" is the user.
 // Members that are empty or consist of wildcards add nothing.
 void AddStudyCriteria(DbClient& db, TSQLSelect& search, const TStudyQueryInfo& wanted,
-                      const TDetailedUser& user, const StudyValues& values, Accents accents);
+                      const TDetailedUser& user, Accents accents);
 
 }  // namespace station

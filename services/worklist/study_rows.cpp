@@ -192,18 +192,15 @@ TStudySourceInfoList ReadStudies(DbClient& db, std::span<const FoundStudy> studi
 
 TStudySearchResponse FindStudies(DbClient& db, const TStudySearchRequest& request,
                                  const StudySearchUsers& users) {
-  StudyValues values{TZRPriorityListModel::Read(*db.Connection()), {}};
-  for (OpenQuery row(db, "SELECT STATUS, STATUSORDER FROM STUDYSTATUSVALUES"); row.Fetch();) {
-    values.statuses.emplace(row[0].AsString(), row[1].AsInteger());
-  }
-  StudySearch search(db, request, users, values);
+  StudySearch search(db, request, users);
   const StudyPage page = ReadPage(search, request);
   TStudySearchResponse response;
   response.AllRecordsReceived = page.is_last;
   response.ReceivedFromTheFirstRecord = page.from_first;
   response.CurrentRecCountOnServer = page.end;
-  response.StudySourceInfoList = ReadStudies(db, page.studies, users.requesting->UserID,
-                                             request.ClientMachineName, values.priorities);
+  response.StudySourceInfoList =
+      ReadStudies(db, page.studies, users.requesting->UserID, request.ClientMachineName,
+                  TZRPriorityListModel::Read(*db.Connection()));
   return response;
 }
 

@@ -86,7 +86,7 @@ void AddVisibleStudies(TSQLSelect& search, const StudySearchUsers& users, StudyS
 }
 
 StudySearch::StudySearch(DbClient& db, const TStudySearchRequest& request,
-                         const StudySearchUsers& users, const StudyValues& values)
+                         const StudySearchUsers& users)
     : query_(&db) {
   const TStudyQueryInfo& wanted = *request.StudyQueryInfo;
   const StudyScope scope = wanted.IsEmergencyAccessQuery ? StudyScope::Emergency
@@ -106,7 +106,7 @@ StudySearch::StudySearch(DbClient& db, const TStudySearchRequest& request,
         {"SELECT S.INTERNALSTUDYID, S.STUDYINSTANCEUID, %s AS HASALERT FROM %s", flag, from});
     search.AddCriteria(condition);
     AddVisibleStudies(search, users, scope);
-    AddStudyCriteria(db, search, wanted, *users.requesting, values,
+    AddStudyCriteria(db, search, wanted, *users.requesting,
                      request.SupportAccentInsensitiveSearch ? Accents::Ignored : Accents::Count);
     search.AddCriteria(description);
     search.AddExplicitJoin(saved.joins);

@@ -35,8 +35,7 @@ struct FoundStudy {
 class StudySearch {
  public:
   // `db` must be in a transaction as long as the search runs.
-  StudySearch(DbClient& db, const TStudySearchRequest& request, const StudySearchUsers& users,
-              const StudyValues& values);
+  StudySearch(DbClient& db, const TStudySearchRequest& request, const StudySearchUsers& users);
 
   // Returns nothing after the last study.
   std::optional<FoundStudy> Next();

@@ -5,6 +5,7 @@
 #include <random>
 
 #include "contract/json.h"
+#include "contract/priority.h"
 #include "foundation/config/config_main.h"
 #include "foundation/config/system_settings.h"
 #include "foundation/dates.h"
@@ -197,6 +198,35 @@ TEST_F(StudySearchTest, EachCriterionFindsItsStudies) {
   TStudySearchRequest request = Request(R"({"PatientName": {"LastName": "muller"}})");
   request.SupportAccentInsensitiveSearch = true;
   EXPECT_EQ(Search(request), (Found{1, 2}));
+}
+
+TEST_F(StudySearchTest, FiltersGoOnWithFormerNamesOfStatusesAndPriorities) {
+  const auto rename = [](const char* status, const char* name) {
+    Execute("UPDATE STUDYSTATUSVALUES SET STATUS = :NAME WHERE STATUS = :STATUS",
+            {{"NAME", name}, {"STATUS", status}});
+  };
+  const auto in_status = [](const std::string& name) {
+    return Search(Request(R"({"Statuses": [")" + name + R"("]})"));
+  };
+  const Found completed = in_status("COMPLETED"), signed_ones = in_status("SIGNED");
+  ASSERT_NE(completed, signed_ones);
+  rename("COMPLETED", "DONE");
+  EXPECT_EQ(in_status("COMPLETED"), completed);
+  Execute("EXECUTE PROCEDURE UPDATESTATUS(1, 120)");
+  EXPECT_EQ(in_status("COMPLETED"), completed) << "it has got another number";
+  rename("SIGNED", "COMPLETED");
+  EXPECT_EQ(in_status("COMPLETED"), signed_ones);
+  rename("DONE", "COMPLETED");
+  EXPECT_EQ(in_status("COMPLETED"), (Found{1, 3})) << "two have the name";
+
+  CoPriorityService service(FrontEnd());
+  TZRPriorityInfoList priorities = service.GetPriorities(), saved, refused;
+  IntArray keys;
+  TDBPostResultInfo result;
+  std::ranges::find(priorities, "STAT", &TZRPriorityInfo::PriorityName)->PriorityName = "NOW";
+  service.PostPriorities(priorities, {}, saved, refused, keys, result);
+  EXPECT_EQ(Search(Request(R"({"Priorities": ["stat"]})")), (Found{3}));
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM FORMERPRIORITY WHERE NAME SIMILAR TO '[0-9.]+'"), 0);
 }
 
 // In the evening, five hours behind UTC.
