@@ -54,6 +54,11 @@ class StoredKey {
     }
     return std::strong_ordering::equal;
   }
+  std::vector<DbValue> Of(const DataRow& row) const {
+    std::vector<DbValue> values;
+    for (const std::size_t column : columns_) values.push_back(row.OldValue(column));
+    return values;
+  }
   bool Has(const DataRow& row, const std::vector<DbValue>& values) const {
     return row.IsStored() &&
            std::ranges::equal(columns_, values, [&](std::size_t column, const DbValue& value) {
@@ -138,6 +143,25 @@ void TZRClientDataSet::Close() {
 
 int TZRClientDataSet::GetNextPacket() {
   if (!next_packet_) return 0;
+  const auto last = std::find_if(data_.rows.rbegin(), data_.rows.rend(),
+                                 [](const DataRow& row) { return row.IsStored(); });
+  PacketPosition before{next_packet_->Fields, {}};
+  if (last != data_.rows.rend()) before.Values = StoredKey(*data_.columns, before.Fields).Of(*last);
+  int count = FetchPackets();
+  if (next_packet_ || before.Values.empty()) return count;
+
+  // The packet may have begun with a row that somebody has moved to the end, past others.
+  const std::size_t known = data_.rows.size();
+  next_packet_ = std::move(before);
+  try {
+    FetchPackets();
+  } catch (const EZRClientDSError&) {
+    next_packet_.reset();  // the row is gone
+  }
+  return count + static_cast<int>(data_.rows.size() - known);
+}
+
+int TZRClientDataSet::FetchPackets() {
   int count = 0;
   // A row that is here may be deleted, and then no packet could begin with it.
   const auto begins_here = [&] {

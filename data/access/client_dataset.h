@@ -125,6 +125,8 @@ class VEXDRA_EXPORTED TZRClientDataSet {
   auto Ask(std::string_view operation, F&& run) const;
   RecordsRequest Request(int count) const;
   RecordsAnswer GetRecords(const RecordsRequest& request);
+  // The next packet, and those behind it as long as they begin with rows that are here.
+  int FetchPackets();
   // A row that somebody has moved further on since it came is in a later packet again. It stays
   // where it is, with the values that it has by now.
   void LeaveOutKnown(RowSet& packet);

@@ -361,6 +361,13 @@ TEST_P(ProvidersTest, PacketsHideNoRowAndBringNoneTwice) {
   EXPECT_EQ(rows.Data().rows.size(), 26U);
   EXPECT_EQ(rows.Data().rows[0].AsInteger("GRAYVALUE"), 400);
 
+  // Others make the first one of the next packet the last one.
+  rows.Open();
+  Execute("UPDATE COLORPALETTE SET GRAYVALUE = 500 WHERE GRAYVALUE = 14");
+  while (rows.Next()) {
+  }
+  EXPECT_EQ(rows.Data().rows.size(), 26U);
+
   rows.PacketFields = {"PALETTEID"};
   rows.Open();
   EXPECT_EQ(Failure([&] { rows.GetNextPacket(); }),
