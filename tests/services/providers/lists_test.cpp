@@ -6,6 +6,7 @@
 #include <map>
 #include <set>
 
+#include "data/access/client_dataset.h"
 #include "data/access/datasnap_connection.h"
 #include "host/server_connection.h"
 #include "platform/rpc/operation.h"
@@ -270,6 +271,16 @@ TEST_F(ProviderListsTest, UsersChangeTheirOwnFilms) {
   Execute("UPDATE PRINTQUEUE SET USERNAME = 'smith'");
   EXPECT_EQ(remove("PrintDetailProvider"), 0);
   EXPECT_EQ(remove("PrintQueueProvider"), 0);
+
+  // The log of prints tells whose they are.
+  TZRCDSModule module(smith, service);
+  TZRClientDataSet films(&module, "PrintQueueProvider");
+  films.Open();
+  films.Append();
+  films.Set("PRINTJOBID", 2);
+  films.Set("USERNAME", "jones");
+  EXPECT_EQ(films.ApplyUpdates(), 0);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PRINTQUEUE WHERE USERNAME = 'smith'"), 1);
 }
 
 // A list may have been read before somebody else gave the exam away.

@@ -602,6 +602,10 @@ TEST_F(ServiceTest, ListsOfStationsCheckWhatTheirFormChecks) {
     EXPECT_THAT(save(list, column, refused), HasSubstr(reason)) << column;
     EXPECT_EQ(save(list, column, accepted), "") << column;
   }
+  EXPECT_EQ(save("ServiceListProvider", "CLIENTSECRET", "S3cret"), "");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM SERVICELIST WHERE CLIENTSECRET CONTAINING 'S3cret'"
+                   " OR CLIENTSECRET IS NULL"),
+            0);
 }
 
 TEST_F(ServiceTest, WhatIsNeededStaysOnItsList) {
