@@ -645,11 +645,12 @@ TEST_F(ObjectStorageTest, CorrectionsRemovePeopleButNoReaders) {
   image->StudyAttribute.ReadingPhysicianName = "REED";
   image->StudyAttribute.ConsultingPhysicianNameList = {"ADAMS", "BAKER"};
   image->StudyAttribute.DepartmentName = "WARD";
+  image->StudyAttribute.StudyID = "S7";
   image->StudyAttribute.DiagnosisCodeSeq.Add({"J18", "Pneumonia", "ICD10"});
   Store(*image);
   Execute("DELETE FROM STUDYPLAYERLIST WHERE LASTNAME IN ('GREY', 'ADAMS')");
   Execute("DELETE FROM STUDYTODIAGNOSISMAP");
-  Execute("UPDATE PATIENTSTUDY SET DEPARTMENTNAME = NULL");
+  Execute("UPDATE PATIENTSTUDY SET DEPARTMENTNAME = NULL, STUDYID = NULL");
   const Binary told = TellOf(ct_.SeriesInstanceUID);
 
   // As it is there.
@@ -659,16 +660,16 @@ TEST_F(ObjectStorageTest, CorrectionsRemovePeopleButNoReaders) {
                         " SELECT INTERNALSTUDYID, ") +
             person + " FROM PATIENTSTUDY");
   }
-  Execute("UPDATE PATIENTSTUDY SET DEPARTMENTNAME = 'WARD'");
+  Execute("UPDATE PATIENTSTUDY SET DEPARTMENTNAME = 'WARD', STUDYID = 'S7'");
   Execute(
       "INSERT INTO STUDYTODIAGNOSISMAP (INTERNALSTUDYID, DIAGCODEID)"
       " SELECT INTERNALSTUDYID, DIAGCODEID FROM PATIENTSTUDY, DIAGCODES");
   Execute("DELETE FROM CORRECTIONTIMES");
   const int version = Number("SELECT STUDYVERSION FROM PATIENTSTUDY");
   Hear(told);
-  EXPECT_EQ(Stored("SELECT LASTNAME, DEPARTMENTNAME FROM STUDYPLAYERLIST JOIN PATIENTSTUDY"
+  EXPECT_EQ(Stored("SELECT LASTNAME, DEPARTMENTNAME, STUDYID FROM STUDYPLAYERLIST JOIN PATIENTSTUDY"
                    " USING (INTERNALSTUDYID) ORDER BY PLAYERTYPE"),
-            "WRIGHT -; BAKER -");
+            "WRIGHT - -; BAKER - -");
   EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYTODIAGNOSISMAP"), 0);
   EXPECT_GT(Number("SELECT STUDYVERSION FROM PATIENTSTUDY"), version) << "open forms name GREY";
 }
