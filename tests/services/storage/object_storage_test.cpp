@@ -1281,6 +1281,45 @@ TEST_F(ObjectStorageTest, ANewNameJoinsNobodyWithThePatientWhoHasTheIDHere) {
             "DOE JANE 1.2.3.1; GREY ANN 1.2.3.2");
 }
 
+// Their exams would be mixed up. Each of the two may have come first here.
+TEST_F(ObjectStorageTest, AnExamIsGivenToTheRightOneOfTwoPeopleWithOneID) {
+  AddReplica("OTHER");
+  const CTImage eve{
+      .PatientsName = "Doe^Eve", .StudyInstanceUID = "1.2.3.2", .SeriesInstanceUID = "1.2.3.2.1"};
+  const CTImage zoe{.PatientID = "P9",
+                    .PatientsName = "Roe^Zoe",
+                    .StudyInstanceUID = "1.2.3.3",
+                    .SeriesInstanceUID = "1.2.3.3.1"};
+  const auto key = [](const std::string& name) {
+    return "(SELECT INTERNALPATIENTID FROM PATIENTMODULE WHERE GIVENNAME = '" + name + "')";
+  };
+  const std::string give =
+      "UPDATE PATIENTSTUDY SET INTERNALPATIENTID = " + key("EVE") + " WHERE STUDYINSTANCEUID = ";
+  const std::pair<std::string, const char*> corrections[] = {
+      {give + "'1.2.3.1'", "EVE; EVE; ZOE"},
+      {give + "'1.2.3.3'", "JANE; EVE; EVE"},
+      {"EXECUTE PROCEDURE MERGEPATIENTS(" + key("JANE") + ", " + key("EVE") + ", 'ADMIN')",
+       "EVE; EVE; ZOE"}};
+  for (const auto& [correction, expected] : corrections) {
+    for (const bool is_eve_first : {false, true}) {
+      ForgetAll();
+      for (const CTImage& image : {ct_, eve, zoe}) Store(*image.Make());
+      Execute(correction);
+      const Binary told[] = {TellOf(ct_.SeriesInstanceUID), TellOf(zoe.SeriesInstanceUID)};
+
+      ForgetAll();
+      for (const CTImage& image : {is_eve_first ? eve : ct_, is_eve_first ? ct_ : eve, zoe}) {
+        Store(*image.Make());
+      }
+      for (const Binary& each : told) Hear(each);
+      EXPECT_EQ(Stored("SELECT GIVENNAME FROM PATIENTSTUDY"
+                       " JOIN PATIENTMODULE USING (INTERNALPATIENTID) ORDER BY STUDYINSTANCEUID"),
+                expected)
+          << correction << is_eve_first;
+    }
+  }
+}
+
 TEST_F(ObjectStorageTest,
        ANameThatWasCorrectedElsewhereStaysWhenTheOnlyExamIsDeletedAndComesAgain) {
   AddReplica("OTHER");
