@@ -1,16 +1,13 @@
 // Copies what DICOM objects are recorded with into the database of a disc. A front end reads the
 // records from the station, starts it anew for the disc's database alone, and saves them there.
 
-#include <atomic>
 #include <string>
 #include <vector>
 
 #include "contract/vodedero.h"
 #include "foundation/dates.h"
-#include "host/exceptions.h"
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
-#include "host/startup.h"
 #include "platform/lock.h"
 #include "services/base/rows.h"
 #include "services/base/visibility.h"
@@ -82,13 +79,6 @@ SELECT SOPINSTANCEUID, 'PDF', TITLE, 'N', 'N', DISTRIBUTED, NULL, NULL, 'DCM', N
 constexpr const char* kConfigSql =
     "SELECT ITEM, STRVALUE FROM CONFIG"
     " WHERE USERNAME = 'SYSTEM' AND ITEM IN ('Server URL', 'Translation Language')";
-
-std::atomic<bool> writes_disc = false;
-const StartupStep disc{
-    {.phase = StartupPhase::kServices,
-     .name = "VODederoService",
-     .initialize = [](const StationOptions& options) { writes_disc = options.disc_writing; },
-     .in_disc_writing = true}};
 
 class TVODederoService : public TZRSecureRemoteDataModule, public IVODederoService {
  public:
@@ -212,8 +202,6 @@ class TVODederoService : public TZRSecureRemoteDataModule, public IVODederoServi
                          const TCDModalityInfoList& ModalityInfoList,
                          const TCDDocumentTypeInfoList& DocumentTypeInfoList,
                          const TCDConfigInfoList& ConfigInfoList) override {
-    // The station would lose its own lists to a front end that hasn't begun with the disc.
-    if (!writes_disc) throw EZRRemoteException("There is no disc to be written");
     // Nobody waits for rows of a disc's database that another one is changing.
     static Mutex replacing;
     const MutexLock lock(replacing);

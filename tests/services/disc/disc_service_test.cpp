@@ -270,8 +270,6 @@ TEST_F(DiscServiceTest, AllDiscsHaveTheListsOfTheStation) {
     Service().SavePrerequisites(annotations, statuses, priorities, body_parts, lateralities,
                                 modalities, document_types, config);
   };
-  EXPECT_THROW(save(), EROException) << "the station keeps its own";
-  EXPECT_EQ(Number("SELECT COUNT(*) FROM PRIORITY"), 1);
   StartWithDisc();
   save();
   SaveAll(object);
