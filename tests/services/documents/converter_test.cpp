@@ -105,6 +105,8 @@ TEST(DocumentConverter, FillsWholeLinesAndCells) {
       "one\\par " + table + begin + "\\cell " + end + "two\\cell" + row + "three",
       "one\\par " + table + begin + "\\cell two\\cell" + row + end + "three",
       "one\\par " + table + begin + "\\cell two\\cell\\row" + end + "\\pard three",
+      "one\\par " + begin + "\\par " + table + end + "two\\cell three\\cell" + row,
+      table + "one\\cell" + row + begin + "\\par B" + end + "\\par two three",
       table + "{\\*\\bkmkstart \\bkmkcolf1\\bkmkcoll1 A}one\\cell A\\cell\\row" + end +
           "\\pard two three",
       "one {\\*\\bkmkstart B}" + begin + end + " two{\\*\\bkmkend B} three",
@@ -119,9 +121,9 @@ TEST(DocumentConverter, FillsWholeLinesAndCells) {
 }
 
 // An empty cell, marked by its column, of a table that the page begins with, and a line in a form
-// control.
+// control. Two lines behind a table, and one before a table, in whose first cell its mark ends.
 TEST(DocumentConverter, FillsWhatWordMarksInItsOwnWay) {
-  const auto file = DecodeBase64(
+  const std::string files[] = {
       "UEsDBBQAAAAIAAAAIVjA1ifEqwAAAC8BAAATAAAAW0NvbnRlbnRfVHlwZXNdLnhtbJWQuw7CMAxFf6XKitpUDAyo7QL8"
       "AT9gpU4bkYcVp1D+nrQ8BsTCaJ97fSQ35zshF7OznlsxpkR7KVmN6ICrQOgz0SE6SHmMgyRQFxhQbut6J1XwCX0q03JD"
       "dM0RNUw2Fac5r9kE34qIlkVxeAYXVyuAyBoFKXN59f2XpXwZqtxcMzwa4k0OCPnTsJC/BEFro7APanK5Ut1C7CkGhczG"
@@ -134,11 +136,28 @@ TEST(DocumentConverter, FillsWhatWordMarksInItsOwnWay) {
       "6Gi4hg+C6vboed7Uv3O09zl2D6i7B9C/CNpKUCb43Q8qD6y7hfu/DVdQSwECFAMUAAAACAAAACFYwNYnxKsAAAAvAQAA"
       "EwAAAAAAAAAAAAAAgAEAAAAAW0NvbnRlbnRfVHlwZXNdLnhtbFBLAQIUAxQAAAAIAAAAIVhpA46DhQAAAO8AAAALAAAA"
       "AAAAAAAAAACAAdwAAABfcmVscy8ucmVsc1BLAQIUAxQAAAAIAAAAIVjeLYhx3QAAAMQBAAARAAAAAAAAAAAAAACAAYoB"
-      "AAB3b3JkL2RvY3VtZW50LnhtbFBLBQYAAAAAAwADALkAAACWAgAAAAA=");
-  std::istringstream words(PagesOf(RunDocumentJob(
-      {.document = Binary(file.begin(), file.end()), .texts = {{{"A"}, "Doe"}, {{"B"}, "Bonn"}}})));
-  EXPECT_THAT(std::vector<std::string>(std::istream_iterator<std::string>(words), {}),
-              ElementsAre("one", "Doe", "Bonn"));
+      "AAB3b3JkL2RvY3VtZW50LnhtbFBLBQYAAAAAAwADALkAAACWAgAAAAA=",
+      "UEsDBBQAAAAIAAAAIVj3S4B1wgAAAHYBAAATAAAAW0NvbnRlbnRfVHlwZXNdLnhtbH2QuQ7CMAyGX6XKiqgRAwOi"
+      "LMAKDLyAlbptRC7FLsfbk3INCBjt//gsLw7XSFxcnPVcqU4kzgFYd+SQyxDJZ6UJyaHkMbUQUR+xJZhOJjPQwQt5"
+      "GcvQoZaLNTXYWyk2l7xmE3ylEllWxephHFiVwhit0ShZh5OvPyjjJ6HMybuHOxN5lA0KvhIG5TfgmdudKCVTU7HH"
+      "JFt02QXnkGqog+5dTpb/a77cGZrGaHrnh7aYgiZm41tny7fi0PjX/XB/9/IGUEsDBBQAAAAIAAAAIVhhey9DiQAA"
+      "APIAAAALAAAAX3JlbHMvLnJlbHONzzsOAiEQBuCrEA6ws1pYGKCy2dZ4AQLDIy6PDBj19lJYrMbCcuaffH9GnHHV"
+      "PZbcQqyNPdKam+Sh93oEaCZg0m0qFfNIXKGk+xjJQ9Xmqj3Cfp4PQFuDK7E12WIlp8XuOLs8K/5jF+eiwVMxt4S5"
+      "/6j4uhiyJo9d8nshC/a9ngbLQQn4eFG9AFBLAwQUAAAACAAAACFYCFIs5dkAAAAnAgAAEQAAAHdvcmQvZG9jdW1l"
+      "bnQueG1spVJbbsMgELxKxAGydj76gWxLTRTlADkBBmpbMSxaqEhy+viR2nVr5Sc/M7swOxotZJErlN9G27C5mtZ6"
+      "HnNWh+A4gJe1NsJv0Wnb3X0hGRG6liqISMoRSu19YyvTwi5JPsCIxrIii7xEdes5lO2TTtSovqw6PmALRQaL80AD"
+      "yh5dD2NfoNWDctDTgG6clSPRj9M0WSJejKDLOQgKm8gblbOEdYUVRufsk8Ev/+uK+zLBbaGY7Y9WTebwZ3QtQjpH"
+      "2C8i3FcjvLG6/wnTOeGL1U2C8flg/hrFA1BLAQIUAxQAAAAIAAAAIVj3S4B1wgAAAHYBAAATAAAAAAAAAAAAAACA"
+      "AQAAAABbQ29udGVudF9UeXBlc10ueG1sUEsBAhQDFAAAAAgAAAAhWGF7L0OJAAAA8gAAAAsAAAAAAAAAAAAAAIAB"
+      "8wAAAF9yZWxzLy5yZWxzUEsBAhQDFAAAAAgAAAAhWAhSLOXZAAAAJwIAABEAAAAAAAAAAAAAAIABpQEAAHdvcmQv"
+      "ZG9jdW1lbnQueG1sUEsFBgAAAAADAAMAuQAAAK0CAAAAAA=="};
+  for (const std::string& text : files) {
+    const auto file = DecodeBase64(text);
+    std::istringstream words(PagesOf(RunDocumentJob({.document = Binary(file.begin(), file.end()),
+                                                     .texts = {{{"A"}, "Doe"}, {{"B"}, "Bonn"}}})));
+    EXPECT_THAT(std::vector<std::string>(std::istream_iterator<std::string>(words), {}),
+                ElementsAre("one", "Doe", "Bonn"));
+  }
 }
 
 TEST(DocumentConverter, BeginsATemplateWhereTheLetterheadHasRoomForIt) {
