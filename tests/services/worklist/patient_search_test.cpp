@@ -184,6 +184,8 @@ TEST_F(PatientSearchTest, PatientsWithoutAnIDBelongToThoseWhoLookAfterThem) {
           {"INTERNALPATIENTID", Number("SELECT MAX(INTERNALPATIENTID) FROM PATIENTMODULE")}});
   EXPECT_EQ(count_found("miller"), 0u);
   EXPECT_EQ(count_found("jones"), 1u);
+  Execute("DELETE FROM FACILITIES WHERE FACILITYNAME = 'TOWN'");
+  EXPECT_EQ(count_found("jones"), 1u) << "whose facility was closed";
 }
 
 // A user who orders an exam finds its patient, but reads no records of other users' patients.
