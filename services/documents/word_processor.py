@@ -177,9 +177,12 @@ def remove_points(page):
             pairs.setdefault(field_of(name).removesuffix(POINT), []).append(marks.getByName(name))
     for name, pair in pairs.items():
         *points, mark = sorted(pair, key=lambda each: len(each.getAnchor().getString()))
+        if marks.hasByName(name):  # the office writes marks of several lines as several with one name
+            points.append(mark)
+        else:
+            mark.setName(name)
         for point in points:
             point.getAnchor().getText().removeTextContent(point)
-        mark.setName(name)
 
 
 def remove_gaps(page):

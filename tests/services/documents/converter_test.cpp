@@ -110,7 +110,9 @@ TEST(DocumentConverter, FillsWholeLinesAndCells) {
       table + "{\\*\\bkmkstart \\bkmkcolf1\\bkmkcoll1 A}one\\cell A\\cell\\row" + end +
           "\\pard two three",
       "one {\\*\\bkmkstart B}" + begin + end + " two{\\*\\bkmkend B} three",
-      "one " + begin + " {\\*\\bkmkstart B}B{\\*\\bkmkend B}" + end + " two three"};
+      "one " + begin + " {\\*\\bkmkstart B}B{\\*\\bkmkend B}" + end + " two three",
+      // as the office itself writes marks of several lines
+      "{\\*\\bkmkstart A}{\\*\\bkmkstart B}{\\*\\bkmkend B}one\\par " + begin + end + " two three"};
   for (const std::string& text : cases) {
     std::istringstream words(PagesOf(RunDocumentJob(
         {.document = ToBytes("{\\rtf1\\ansi " + text + "}"), .texts = {{{"A"}, "Doe"}}})));
