@@ -18,6 +18,8 @@
 namespace station {
 namespace {
 
+ShownForms coverage_forms{TInsuredCoverageInfo::Type, "InternalCoverageID"};
+
 const Table<TInsuredCoverageInfo> kCoverages{
     {.name = "INSURANCECOVERAGE",
      .key = "InternalCoverageID",
@@ -120,7 +122,7 @@ class TInsuredCoverageInfoService : public TZRSecureRemoteADODataModule,
                                        const std::string& UserName, const std::string&,
                                        TInsuredCoverageInfo& InsuredCoverageInfoOut) override {
     InsuredCoverageInfoOut = InsuredCoverageInfoIn;
-    return WriteScope([&](TDBPostResultInfo&) {
+    const TDBPostResultInfo result = WriteScope([&](TDBPostResultInfo&) {
       TInsuredCoverageInfo coverage = InsuredCoverageInfoIn;
       coverage.BirthDate = DayNumber(coverage.BirthDate);
       KeepPatient(*this, InternalPatientID);
@@ -134,6 +136,11 @@ class TInsuredCoverageInfoService : public TZRSecureRemoteADODataModule,
       AuditPatient(*this, InternalPatientID, CallerName(UserName), "COVERAGE ADDED", "INSURANCE");
       InsuredCoverageInfoOut = Find(WithKey(key));
     });
+    if (result.Status == TDBResultStatus::dbrsSuccess) {
+      coverage_forms.Note(SessionGUID(), InsuredCoverageInfoOut);
+      coverage_levels.Note(SessionGUID(), LevelOf(InsuredCoverageInfoOut));
+    }
+    return result;
   }
 
   TDBPostResultInfo UpdateInsuredCoverage(int InternalPatientID,
@@ -149,7 +156,9 @@ class TInsuredCoverageInfoService : public TZRSecureRemoteADODataModule,
       coverage.DateOfInjuryLMP = DayNumber(coverage.DateOfInjuryLMP);  // corrected by the day
       KeepPatient(*this, InternalPatientID);  // whose form may change both, too
       CheckInsurer(*this, coverage.InsuranceCompanyID);
-      UpdateLevel(SessionGUID(), coverage, Find(WithKey(key)));
+      const TInsuredCoverageInfo stored = Find(WithKey(key));
+      coverage_forms.Update(SessionGUID(), coverage, stored);
+      UpdateLevel(SessionGUID(), coverage, stored);
       if (!Value<int>(*this, {"SELECT 1 FROM PATIENTCOVERAGEMAP"
                               " WHERE INTERNALCOVERAGEID = ? AND INTERNALPATIENTID = ?",
                               key, InternalPatientID}) ||
@@ -164,11 +173,14 @@ class TInsuredCoverageInfoService : public TZRSecureRemoteADODataModule,
       AuditPatient(*this, InternalPatientID, CallerName(UserName), "COVERAGE UPDATED", "INSURANCE");
       InsuredCoverageInfoOut = Find(WithKey(key));
     });
-    // As it was sent: a form that has changed only the level's name or key, and is saved again,
-    // doesn't change it back.
-    if (result.Status == TDBResultStatus::dbrsSuccess) {
-      coverage_levels.Note(SessionGUID(), LevelOf(InsuredCoverageInfoIn));
-    }
+    if (result.Status != TDBResultStatus::dbrsSuccess) return result;
+    coverage_forms.Note(SessionGUID(), InsuredCoverageInfoOut);
+    // A form that has changed only the level's name or key, and is saved again, doesn't change it
+    // back.
+    const TInsuredCoverageInfo &sent = InsuredCoverageInfoIn, &saved = InsuredCoverageInfoOut;
+    const bool is_half = (sent.CoverageLevelID == saved.CoverageLevelID) !=
+                         (sent.CoverageLevel == saved.CoverageLevel);
+    coverage_levels.Note(SessionGUID(), LevelOf(is_half ? sent : saved));
     return result;
   }
 
@@ -206,6 +218,7 @@ class TInsuredCoverageInfoService : public TZRSecureRemoteADODataModule,
     const bool is_visible = std::ranges::any_of(
         patients, [&](int patient) { return SeesPatient(*this, SessionUserID(), patient); });
     if (!is_visible) return Find(WithKey(-1));
+    coverage_forms.Note(SessionGUID(), coverage);
     coverage_levels.Note(SessionGUID(), LevelOf(coverage));
     return coverage;
   }

@@ -247,6 +247,17 @@ TEST_F(RegistrationTest, AnOlderFormDoesNotPutInsurancesBackIntoTheirFormerOrder
   EXPECT_EQ(save(0), 3) << "the user has changed something else";
   EXPECT_EQ(save(2), 2);
   EXPECT_EQ(save(1), 1) << "the first one again";
+
+  // So does an older form of the insurance, until its user sees the new order and doesn't want it.
+  const TInsuredCoverageInfo first =
+      coverages.GetInsuredCoverageInfoByID(coverage.InternalCoverageID);
+  EXPECT_EQ(save(2), 2);
+  Execute("UPDATE INSURANCECOVERAGE SET INSUREDID = 'N1'");
+  for (const int level : {2, 1}) {
+    ASSERT_EQ(coverages.UpdateInsuredCoverage(7, first, 0, "", "", coverage).ErrorMessage, "");
+    EXPECT_EQ(coverage.CoverageLevelID, level);
+    EXPECT_EQ(coverage.InsuredID, level == 2 ? "N1" : "");
+  }
 }
 
 TEST_F(RegistrationTest, WhoWasRegisteredByMistakeGoesWithAllThatWasEntered) {
