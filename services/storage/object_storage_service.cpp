@@ -12,14 +12,13 @@
 namespace station {
 namespace {
 
-// The study of an object, if it is a later one of a group, and the first one.
-constexpr const char* kFirstOfGroupSql = R"(
-  SELECT M.INTERNALSTUDYID, F.STUDYINSTANCEUID, G.SERIESINSTANCEUID, G.MODALITY
+// The study of an object, if it is a later one of a group.
+constexpr const char* kLaterOfGroupSql = R"(
+  SELECT M.INTERNALSTUDYID, G.SERIESINSTANCEUID, G.MODALITY
     FROM SERIESOBJECTS O
     JOIN GENERALSERIES G ON G.SERIESINSTANCEUID = O.SERIESINSTANCEUID
     JOIN STUDYGROUP M ON M.INTERNALSTUDYID = G.INTERNALSTUDYID
-    JOIN PATIENTSTUDY F ON F.INTERNALSTUDYID = M.PRIMARYINTERNALSTUDYID
-   WHERE O.SOPINSTANCEUID = ? AND F.INTERNALSTUDYID <> M.INTERNALSTUDYID)";
+   WHERE O.SOPINSTANCEUID = ? AND M.INTERNALSTUDYID <> M.PRIMARYINTERNALSTUDYID)";
 
 class TObjectStorageService : public ObjectCopies {
  public:
@@ -150,17 +149,16 @@ class TObjectStorageService : public ObjectCopies {
   // alone. Others may have grouped the study while its reader was writing, signing or dictating.
   void ShowInGroup(const std::string& uid) {
     try {
-      OpenQuery row(*this, {kFirstOfGroupSql, uid});
+      OpenQuery row(*this, {kLaterOfGroupSql, uid});
       if (!row.Fetch()) return;
       const int study = row[0].AsInteger();
-      const std::string first = row[1].AsString(), series = row[2].AsString();
-      const bool is_sound = row[3].AsString() == "AU";
+      const std::string series = row[1].AsString();
+      const bool is_sound = row[2].AsString() == "AU";
       row.Close();
       if (!is_sound) return CopyReportsToGroup(*this, {study}, CopiedReports::Drafts, uid);
       ChangeBesideOthers([&] {
         LockStudies(*this, WithGroupedStudies(*this, {study}));
-        Call(*this, "MOVE_SERIES",
-             {{"OLDID", study}, {"NEWSTUDYUID", first}, {"ONLYSERIESINSTANCEUID", series}});
+        Call(*this, "PLAY_IN_GROUP", {{"SERIESINSTANCEUID", series}});
       });
     } catch (const std::exception& failure) {  // it is stored all the same
       LogMsgFmt("TObjectStorageService.StoreObject - %s isn't shown with the group - %s", uid,

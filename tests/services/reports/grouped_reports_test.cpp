@@ -536,6 +536,17 @@ TEST_F(GroupedReportsTest, ADictationFollowsItsExamOutOfTheGroup) {
     EXPECT_EQ(place(), kStudy) << is_given_away;
     Execute("DELETE FROM GENERALSERIES WHERE SERIESINSTANCEUID = '1.2.3.1.6'");
   }
+
+  // Another station, where both were grouped, too, has parted them first.
+  sound->StudyAttribute.StudyInstanceUID = kFirst;
+  Store(*sound);
+  Group(kFirst, kThird);
+  Execute(
+      "EXECUTE BLOCK AS BEGIN EXECUTE PROCEDURE FOLLOW_SERIES('1.2.3.1.6', '1.2.3.3', FALSE,"
+      " CURRENT_TIMESTAMP); END");
+  EXPECT_EQ(place(), kFirst);
+  CoStudyGroupService(admin_).DeleteStudyGroup(kFirst);
+  EXPECT_EQ(place(), kThird);
 }
 
 TEST_F(GroupedReportsTest, ShowWhatADeviceReportsOfOneExam) {
