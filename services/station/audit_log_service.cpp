@@ -76,12 +76,12 @@ constexpr SqlName kJoinUser =
     "LEFT JOIN USERLIST U"
     " ON U.USERNAME = T.USERNAME AND U.USERID = COALESCE(T.USERID, U.USERID)";
 
-// The name that this user has today, also after a merge with another one.
-constexpr SqlName kPresentUserName =
-    "COALESCE((SELECT FIRST 1 K.USERNAME"
-    " FROM USERNAMEHISTORY H JOIN USERLIST K ON K.USERID = H.USERID"
+// The names and accounts H that this user has had, also with an account merged since, and the
+// account K of today.
+constexpr SqlName kPresentUser =
+    "SELECT 1 FROM USERNAMEHISTORY H JOIN USERLIST K ON K.USERID = H.USERID"
     " WHERE H.USERNAME = T.USERNAME"
-    " AND COALESCE(T.USERID, USER_CALLED(T.USERNAME)) IN (H.USERID, H.MERGEDUSERID)), T.USERNAME)";
+    " AND COALESCE(T.USERID, USER_CALLED(T.USERNAME)) IN (H.USERID, H.MERGEDUSERID)";
 
 constexpr SqlName kPatientOfEntry =
     "LOGGED_PATIENT(T.INTERNALPATIENTID, T.PATIENTID, T.ISSUEROFPATIENTID)";
@@ -334,7 +334,7 @@ class TAuditLogService : public TZRSecureRemoteADODataModule, public IAuditLogSe
     if (!done_by.empty()) {
       log.AddCriteria(done_by);
     } else if (!is_administrator && !AccessibleUserList.empty()) {
-      log.AddCriteria(IsIn(kPresentUserName, AccessibleUserList));
+      log.AddCriteria(DoneByAny(AccessibleUserList));
     }
     if (reader && !SeesEverything(*reader)) log.AddCriteria(DoneInFacilities(*reader));
     log.AddOrder({"T.TIMEFINISHED DESC"});
@@ -381,6 +381,22 @@ class TAuditLogService : public TZRSecureRemoteADODataModule, public IAuditLogSe
         " OR EXISTS(SELECT 1 FROM USERLIST K JOIN USERNAMEHISTORY H ON H.USERID = K.USERID"
         " WHERE K.USERNAME = ? AND H.MERGEDUSERID = T.USERID))",
         InList(names), user_name, user_name};
+  }
+
+  // What these users did, by the names that they have today. Names are compared first: few entries
+  // are left to find the user of.
+  Sql DoneByAny(const StringArray& user_names) {
+    const auto ids = Column<IntArray>(
+        *this, {"SELECT U.USERID FROM USERLIST U WHERE %s", IsIn("U.USERNAME", user_names)});
+    const auto all_names = Column<StringArray>(
+        *this,
+        {"SELECT DISTINCT H.USERNAME FROM USERNAMEHISTORY H WHERE %s", IsIn("H.USERID", ids)});
+    return {"(%s AND EXISTS(%s AND %s) OR %s AND NOT EXISTS(%s))",
+            IsIn("T.USERNAME", all_names),
+            kPresentUser,
+            IsIn("K.USERID", ids),
+            IsIn("T.USERNAME", user_names),
+            kPresentUser};
   }
 
   // The UID with all others that its study has had.

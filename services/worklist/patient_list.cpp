@@ -137,7 +137,8 @@ const ClinicalRecord* Shown(const TPatientListQueryInfo& wanted) {
 
 // A row for each fitting entry of a patient's record.
 TSQLSelect Compose(const Sql& columns, const TPatientListQueryInfo& wanted,
-                   const std::vector<Ref<TDetailedUser>>& users, Entries entries = Entries::Any) {
+                   const std::vector<Ref<TDetailedUser>>& users, Entries entries = Entries::Any,
+                   SqlName key = "P.INTERNALPATIENTID") {
   TSQLSelect search(columns);
   if (wanted.AgeStart > 0) search.AddCriteria({"P.BIRTHDATE <= ?", YearsAgo(wanted.AgeStart)});
   if (wanted.AgeEnd > 0) search.AddCriteria({"P.BIRTHDATE > ?", YearsAgo(wanted.AgeEnd + 1)});
@@ -167,7 +168,7 @@ TSQLSelect Compose(const Sql& columns, const TPatientListQueryInfo& wanted,
   }
   const ClinicalRecord* shown = Shown(wanted);
   if (shown && entries != Entries::None) search.AddOrder({"%s", shown->name});
-  search.AddOrder({"P.INTERNALPATIENTID"});
+  search.AddOrder({"%s", key});
   return search;
 }
 
@@ -192,10 +193,13 @@ Page FindPage(DbClient& db, const TPatientListSearchRequestInfo& request,
           : Sql("SELECT P.INTERNALPATIENTID FROM PATIENTMODULE P");
   std::vector<Sql> among_few;
   for (const Ref<TDetailedUser>& user : users) among_few.push_back(AmongFewPatients(db, *user));
+  // Few are found by their keys and then sorted, and not among all in the order of the keys.
+  const bool are_few = std::ranges::any_of(among_few, [](const Sql& few) { return !few.empty(); });
+  const SqlName key = are_few ? SqlName("P.INTERNALPATIENTID + 0") : SqlName("P.INTERNALPATIENTID");
   const std::int64_t expected =
       std::int64_t(request.CurrentRecordCountOnServer) + request.NumberOfRecords;
   const auto compose = [&](Entries entries) {
-    TSQLSelect search = Compose(patients, wanted, users, entries);
+    TSQLSelect search = Compose(patients, wanted, users, entries, key);
     for (const Sql& few : among_few) search.AddCriteria(few);
     if (!begins_with_studies) {
       search.AddCriteria(

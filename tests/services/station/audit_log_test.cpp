@@ -310,8 +310,10 @@ TEST_F(AuditLogTest, WhatColleaguesDidStaysInSightUnderTheirFormerNames) {
               SizeIs(2));
   EXPECT_THAT(log.GetPatientLogList(0, 0, 0, "", "", "", "jones", true, 0, 9), SizeIs(2));
   EXPECT_THAT(log.GetActivityAuditList(0, 0, "", "jones", true, 0, 9), SizeIs(2));
+  StringArray whole_practice{"jones"};
+  for (int i = 0; i < 300; ++i) whole_practice.push_back("colleague " + std::to_string(i));
   for (const char* chosen : {"", "jones"}) {
-    for (const StringArray& accessible : {StringArray{}, StringArray{"jones"}}) {
+    for (const StringArray& accessible : {StringArray{}, StringArray{"jones"}, whole_practice}) {
       EXPECT_THAT(log.GetPrintLogList(0, 0, 0, "", chosen, true, 0, 9, false, accessible),
                   SizeIs(2));
     }
