@@ -261,10 +261,7 @@ Sql FindablePatients(const TDetailedUser& user) {
 Sql AmongFewPatients(DbClient& db, const TDetailedUser& user) {
   constexpr int kFewStudies = 1000;
   const TGroupAccessType access = user.Group->VisibilitySpecifier->AccessType;
-  if (user.UserID < 1 || !IsLimitedToOwnStudies(access) || OrdersExams(*user.Role) ||
-      user.Role->IsSyswideAdmin == TPrivilegesValueType::pvtYes) {
-    return {};
-  }
+  if (user.UserID < 1 || !IsLimitedToOwnStudies(access) || NeedsAllPatients(*user.Role)) return {};
   const bool is_own = access == TGroupAccessType::gatCanOnlyAccessOwnStudies;
   const auto patients = Column<IntArray>(
       db, {"SELECT FIRST ? S.INTERNALPATIENTID FROM STUDYPLAYERLIST L"
@@ -273,6 +270,12 @@ Sql AmongFewPatients(DbClient& db, const TDetailedUser& user) {
            is_own ? user.UserID : user.Group->GroupID});
   if (std::ssize(patients) > kFewStudies) return {};
   return IsIn("P.INTERNALPATIENTID", patients);
+}
+
+Sql AmongFewFindablePatients(DbClient& db, const TDetailedUser& user) {
+  const bool finds_others =
+      OrdersExams(*user.Role) || user.Role->IsSyswideAdmin == TPrivilegesValueType::pvtYes;
+  return finds_others ? Sql() : AmongFewPatients(db, user);
 }
 
 Sql FindablePatients(DbClient& db, int user_id) {

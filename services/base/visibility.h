@@ -63,6 +63,10 @@ bool SeesObject(DbClient& db, int user_id, const std::string& sop_instance_uid);
 // The same for lists of patients who have studies, as a condition on PATIENTMODULE P. Those whom
 // the user sees for a linked patient's sake alone are left out.
 Sql PatientsWithVisibleStudies(const TDetailedUser& user, StudyScope scope = StudyScope::All);
+// Goes beside this condition where all patients are searched: for a user who is limited to the
+// studies of few, it names their patients, so that the search looks at no others. Empty for
+// everybody else.
+Sql AmongFewPatients(DbClient& db, const TDetailedUser& user);
 
 // The patients whom a user finds to order something for them. Users who may order also find
 // patients without a study that they see; all others find only those whom they see. The condition
@@ -70,10 +74,8 @@ Sql PatientsWithVisibleStudies(const TDetailedUser& user, StudyScope scope = Stu
 Sql FindablePatients(const TDetailedUser& user);
 // The same for a session's user. The station itself, which has a key below 1, finds all.
 Sql FindablePatients(DbClient& db, int user_id);
-// Goes beside these conditions where all patients are searched: for a user who is limited to the
-// studies of few, it names their patients, so that the search looks at no others. Empty for
-// everybody else.
-Sql AmongFewPatients(DbClient& db, const TDetailedUser& user);
+// What AmongFewPatients is for those above.
+Sql AmongFewFindablePatients(DbClient& db, const TDetailedUser& user);
 // Whether the user may enter something new for a patient, and so learn the patient's name.
 bool FindsPatient(DbClient& db, int user_id, int internal_patient_id);
 

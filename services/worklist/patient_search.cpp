@@ -55,7 +55,7 @@ TPatientSearchResponse FindPatients(DbClient& db, const TPatientSearchRequest& r
   for (const Ref<TDetailedUser>& user : users) {
     search.AddCriteria(PatientsOfVisibleIssuers(*user));
     search.AddCriteria(FindablePatients(*user));
-    search.AddCriteria(AmongFewPatients(db, *user));
+    search.AddCriteria(AmongFewFindablePatients(db, *user));
   }
   AddCriteria(search, *request.PatientQueryInfo,
               request.SupportAccentInsensitiveSearch ? Accents::Ignored : Accents::Count);
