@@ -111,10 +111,12 @@ ProviderDefinition ConsultingPhysicians() {
       "SELECT L.INTERNALSTUDYID" + NameColumn("L", "LASTNAME", "LASTNAME") +
           NameColumn("L", "MIDDLENAME", "MIDDLENAME") + NameColumn("L", "FIRSTNAME", "FIRSTNAME") +
           NameColumn("L", "NAMESUFFIX", "NAMESUFFIX") +
-          NameColumn("L", "NAMEPREFIX", "NAMEPREFIX") + ", L.PLAYERTYPE FROM STUDYPLAYERLIST L" +
-          JoinUser("L") +
+          NameColumn("L", "NAMEPREFIX", "NAMEPREFIX") +
+          // Behind the users, the database would begin with the people of all studies.
+          ", L.PLAYERTYPE FROM STUDYPLAYERLIST L"
           " JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = L.INTERNALSTUDYID"
-          " JOIN PATIENTMODULE P ON P.INTERNALPATIENTID = S.INTERNALPATIENTID"
+          " JOIN PATIENTMODULE P ON P.INTERNALPATIENTID = S.INTERNALPATIENTID" +
+          JoinUser("L") +
           " WHERE L.PLAYERTYPE >= 5 AND P.PATIENTID = STORED_PATIENTID(:PATIENTID)");
   list.key = {"INTERNALSTUDYID", "PLAYERTYPE"};
   list.before_get_records = nullptr;
