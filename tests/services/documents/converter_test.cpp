@@ -63,6 +63,18 @@ TEST(DocumentConverter, FillsPagesAsPeopleSeeThem) {
   }
 }
 
+// As many programs write reports for screens.
+TEST(DocumentConverter, LosesNoColumnAtTheEdgeOfThePaper) {
+  const Binary report = ToBytes(
+      "<html><body><table width=1000><tr><td>one<td>two<td>three<td>four</table></body></html>");
+  for (const DocumentJob& job :
+       {DocumentJob{.document = report},
+        DocumentJob{.document = report, .letterhead = MakeTemplate("{Body}")},
+        DocumentJob{.document = MakeTemplate("{Body}"), .body = report}}) {
+    EXPECT_THAT(PagesOf(RunDocumentJob(job)), AllOf(HasSubstr("one"), HasSubstr("four")));
+  }
+}
+
 // The office gets those in pieces.
 TEST(DocumentConverter, LongParagraphsLoseNoWord) {
   std::string text;
