@@ -73,6 +73,11 @@ TEST(DocumentConverter, LosesNoColumnAtTheEdgeOfThePaper) {
         DocumentJob{.document = MakeTemplate("{Body}"), .body = report}}) {
     EXPECT_THAT(PagesOf(RunDocumentJob(job)), AllOf(HasSubstr("one"), HasSubstr("four")));
   }
+  const Binary scan = Picture(500, 1800);
+  const Binary pdf =
+      RunDocumentJob({.document = ToBytes("<html><body><img src='data:image/jpeg;base64," +
+                                          EncodeBase64(scan) + "'></body></html>")});
+  EXPECT_THAT(Ask("pdfimages -list", pdf), Not(HasSubstr(" 96 "))) << "twice as long as the page";
 }
 
 // The office gets those in pieces.
