@@ -254,15 +254,19 @@ std::string FindRecipients(DbClient& db, TMessageInfo& message) {
   return {};
 }
 
+bool IsOutrun(DbClient& db, const TMessageInfo& draft) {
+  if (draft.MessageID < 1 || draft.Status != kDraftMessage) return false;
+  OpenQuery row(db, LockedRow(draft.MessageID));
+  return row.Fetch() && IsSent(row["STATUS"].AsInteger()) &&
+         !IsSameTime(draft.SendTime, row["SENT"].AsDateTime()) &&
+         IsSameTime(draft.LastUpdateTime, row["CHANGED"].AsDateTime());
+}
+
 std::string FindPostConflict(DbClient& db, const TMessageInfo& message) {
   if (message.MessageID < 1) return {};
   OpenQuery row(db, LockedRow(message.MessageID));
-  if (!row.Fetch()) return {};
+  if (!row.Fetch() || IsSameTime(row["CHANGED"].AsDateTime(), message.LastUpdateTime)) return {};
   const int status = row["STATUS"].AsInteger();
-  // A draft that was on its way to be stored when the message was sent doesn't know of that.
-  const bool is_outrun = message.Status == kDraftMessage && IsSent(status) &&
-                         !IsSameTime(message.SendTime, row["SENT"].AsDateTime());
-  if (!is_outrun && IsSameTime(row["CHANGED"].AsDateTime(), message.LastUpdateTime)) return {};
   if (IsSent(status)) return "The message has already been sent by someone at " + SentAt(row) + ".";
   if (HasFailed(status) && (message.Status == kDraftMessage ||
                             !IsSameTime(message.SendTime, row["SENT"].AsDateTime()))) {

@@ -20,6 +20,10 @@ void TakeTurnToPost(DbClient& db);
 // them, or nothing.
 std::string FindRecipients(DbClient& db, TMessageInfo& message);
 
+// Whether this draft was on its way to be stored when the message was sent, a moment ago: later
+// ones are conflicts. Within a scope.
+bool IsOutrun(DbClient& db, const TMessageInfo& draft);
+
 // Returns why a message can't be changed or sent again: somebody did so since the caller read it.
 // Within a scope, where the row stays locked until that ends.
 std::string FindPostConflict(DbClient& db, const TMessageInfo& message);

@@ -263,10 +263,14 @@ TEST_F(ConversationTest, ADraftKeepsItsAttachmentsUntilItIsSent) {
   changed.Status = 2;
   changed.MessageFolderID = kSent;
   ASSERT_EQ(ann.Sends(changed), "");
-  EXPECT_THAT(ann.Sends(late), HasSubstr("already been sent by someone"));
   EXPECT_EQ(bob.Reads(bob.Latest()), "B");
   EXPECT_THAT(bob.Latest().AttachmentList[0].FileName, testing::EndsWith("bbb.txt"));
   EXPECT_THAT(ann.Sees(0), IsEmpty());
+
+  EXPECT_EQ(ann.Sends(late), "");
+  EXPECT_EQ(ann.Latest(0).Subject, "Late");
+  EXPECT_EQ(ann.Reads(ann.Latest(0)), "B");
+  EXPECT_EQ(ann.Latest(kSent).MessageID, id) << "a draft of its own, and the message stays sent";
 }
 
 TEST_F(ConversationTest, AttachmentsWaitADayForTheirMessage) {
