@@ -549,6 +549,42 @@ TEST_F(GroupedReportsTest, ADictationFollowsItsExamOutOfTheGroup) {
   EXPECT_EQ(place(), kThird);
 }
 
+TEST_F(GroupedReportsTest, ADictationFollowsAMergedExam) {
+  const std::string fourth = "1.2.3.4";
+  Store(*CTImage{
+      .PatientsName = "Müller^Jane", .StudyInstanceUID = fourth, .SeriesInstanceUID = fourth + ".1"}
+             .Make());
+  const auto place = [] {
+    return ReadRows(*BorrowConnection(*GetADODBPool()),
+                    "SELECT STUDYINSTANCEUID FROM GENERALSERIES"
+                    " WHERE SERIESINSTANCEUID = '1.2.3.1.6'");
+  };
+  const auto merge = [&](const std::string& from, const std::string& to) {
+    TMergeStudyOperationInfo studies;
+    studies.OldStudyInstanceUID = from;
+    studies.NewStudyInstanceUID = to;
+    CoPatientMergeService(admin_).MergeTwoStudies(studies);
+  };
+  const auto sound = CTImage{.PatientsName = "Müller^Jane",
+                             .StudyInstanceUID = kStudy,
+                             .SeriesInstanceUID = "1.2.3.1.6"}
+                         .Make();
+  sound->SeriesAttribute.Modality = "AU";
+  Group(kFirst, kStudy);
+  CoObjectStorageService(admin_).StoreObject(sound->ToBytes(), "");
+  Group(kThird, fourth);
+  merge(kStudy, fourth);
+  EXPECT_EQ(place(), kThird) << "the first one of the other group";
+  CoStudyGroupService(admin_).DeleteStudyGroup(kThird);
+  EXPECT_EQ(place(), fourth);
+
+  Group(kFirst, kThird);
+  merge(fourth, kThird);
+  EXPECT_EQ(place(), kFirst);
+  CoStudyGroupService(admin_).DeleteStudyGroup(kFirst);
+  EXPECT_EQ(place(), kThird);
+}
+
 TEST_F(GroupedReportsTest, ShowWhatADeviceReportsOfOneExam) {
   Group(kFirst, kStudy);
   CoObjectStorageService(admin_).StoreObjectWithOption(
