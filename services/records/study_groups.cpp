@@ -76,15 +76,17 @@ void ShareWithGroup(DbClient& db, int study, const StudyEditor& editor, bool has
     }
   };
   // While images arrive for one of them, the others wait as they are: nobody would tell them of the
-  // end if they had left the group by then. What is to be read or amended still is if it is only
-  // compared with a prior.
+  // end if they had left the group by then. What was made and is to be read or amended still is if
+  // it is only compared with a prior.
   const auto& settings = Configuration().System();
-  share("STATUSORDER",
-        {"COALESCE(MAX(IIF(STATUSORDER BETWEEN ? AND ?, STATUSORDER, NULL)),"
-         " NULLIF(MAX(STATUSORDER), ?))",
-         settings.StudyCompleteStatus.GetValue(), settings.ReadStatusValueHigh.GetValue(),
-         settings.TransmitionInProgressStatusValue.GetValue()},
-        ChangeTo::AtLeastValue);
+  const int highest = settings.ReadStatusValueHigh.GetValue();
+  share(
+      "STATUSORDER",
+      {"NULLIF(IIF(MAX(IIF(STATUSORDER <= ? AND (STATUSORDER >= ? OR HAS_IMAGES(INTERNALSTUDYID)),"
+       " 1, 0)) = 1, MAX(IIF(STATUSORDER <= ?, STATUSORDER, NULL)), MAX(STATUSORDER)), ?)",
+       highest, settings.StudyCompleteStatus.GetValue(), highest,
+       settings.TransmitionInProgressStatusValue.GetValue()},
+      ChangeTo::AtLeastValue);
   WaitIfToBeAmended(db, study);
   share("PRIORITY", {"MIN(PRIORITY)"}, ChangeTo::Value);
   const int first =
