@@ -355,18 +355,24 @@ TEST_F(WorkingDayTest, AnOrderedExamStaysInTheVisitThatAUserHasChosen) {
 TEST_F(WorkingDayTest, AnExamWithoutAVisitStaysInTheOneThatAUserPutsItInto) {
   CoRISStudyInfoService forms(LogIn(TestDatabase::kAdministrator));
   Scan("OLD", "1.2.1", "20240601");
-  Scan("OLD", "1.2.2", "20240602");
-  Execute("UPDATE PATIENTSTUDY SET INTERNALVISITID = NULL WHERE STUDYINSTANCEUID = '1.2.2'");
-  auto form = forms.GetStudyInfo("1.2.2");
-  const TPatientVisitInfo chosen = *forms.GetStudyInfo("1.2.1").PatientVisitInfo;
-  form.PatientVisitInfo = chosen;
-  EXPECT_EQ(forms
-                .PostStudyInfo(form, "", "", form, 0, false, false, false, false, false, false,
-                               false, false, false, false, false)
-                .ErrorMessage,
-            "");
-  Scan("OLD", "1.2.2", "20240602", 2);
-  EXPECT_EQ(forms.GetStudyInfo("1.2.2").PatientVisitInfo->InternalVisitID, chosen.InternalVisitID);
+  TPatientVisitInfo entered;
+  entered.VisitNumber = "E7";
+  int number = 1;
+  for (const TPatientVisitInfo& chosen : {*forms.GetStudyInfo("1.2.1").PatientVisitInfo, entered}) {
+    Scan("OLD", "1.2.2", "20240602", ++number);
+    Execute(
+        "UPDATE PATIENTSTUDY SET INTERNALVISITID = NULL, ISVISITCHOSEN = NULL"
+        " WHERE STUDYINSTANCEUID = '1.2.2'");
+    auto form = forms.GetStudyInfo("1.2.2");
+    form.PatientVisitInfo = chosen;
+    EXPECT_EQ(forms
+                  .PostStudyInfo(form, "", "", form, 0, chosen.InternalVisitID < 1, false, false,
+                                 false, false, false, false, false, false, false, false)
+                  .ErrorMessage,
+              "");
+    Scan("OLD", "1.2.2", "20240602", ++number);
+    EXPECT_EQ(forms.GetStudyInfo("1.2.2").PatientVisitInfo->VisitNumber, chosen.VisitNumber);
+  }
 }
 
 TEST_F(WorkingDayTest, AVisitStaysCorrectedWhenItsExamIsGivenToAnotherPatient) {
