@@ -32,6 +32,7 @@ const Table<TRISFeeScheduleInfo> kSchedules{{.name = "FEESCHEDULES",
 const Table<TRISFeeScheduleDetailInfo> kDetails{
     {.name = "FEESCHEDULEDETAILS",
      .key = "InternalFeeDetailID",
+     .exchangeable = "ModalityID",  // and with it the procedure, which lies in the same constraint
      .renamed = {{"ProcModifier1", "MODIFIER1"},
                  {"ProcModifier2", "MODIFIER2"},
                  {"ProcModifier3", "MODIFIER3"},

@@ -336,6 +336,23 @@ TEST_F(ChargesTest, FeeSchedulesAreSavedWithTheirCharges) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM FEESCHEDULEDETAILS WHERE MODALITYCHARGEAMOUNT IS NULL"),
             1);
 
+  // Two lines exchange what they charge for.
+  const auto post = [&](const TRISFeeScheduleDetailInfoList& lines) {
+    return service
+        .PostFeeSchedulesAndDetails({}, {}, lines, {}, saved, refused, keys, saved_details,
+                                    refused_details, detail_keys)
+        .ErrorMessage;
+  };
+  details = stored;
+  details[0].InternalFeeDetailID = -1;
+  details[0].ProcModifier1 = "26";
+  ASSERT_EQ(post(details), "");
+  details = service.GetFeeScheduleDetails(stored[0].FeeScheduleID);
+  ASSERT_EQ(details.size(), 2);
+  std::swap(details[0].ProcModifier1, details[1].ProcModifier1);
+  EXPECT_EQ(post(details), "");
+  EXPECT_EQ(service.GetFeeScheduleDetails(stored[0].FeeScheduleID)[0].ProcModifier1, "26");
+
   Execute(
       "UPDATE FEESCHEDULES SET STARTDATE = CURRENT_DATE + TIME '23:59', ENDDATE = CURRENT_DATE");
   service.GetAllFeeSchedulesList(schedules);
