@@ -1298,6 +1298,10 @@ TEST_F(ObjectStorageTest, AnExamIsGivenToTheRightOneOfTwoPeopleWithOneID) {
   const std::pair<std::string, const char*> corrections[] = {
       {give + "'1.2.3.1'", "EVE; EVE; ZOE"},
       {give + "'1.2.3.3'", "JANE; EVE; EVE"},
+      {"EXECUTE BLOCK AS BEGIN UPDATE PATIENTMODULE SET PATIENTID = 'P5' WHERE GIVENNAME = "
+       "'JANE'; " +
+           give + "'1.2.3.3'; END",
+       "JANE; EVE; EVE"},
       {"EXECUTE PROCEDURE MERGEPATIENTS(" + key("JANE") + ", " + key("EVE") + ", 'ADMIN')",
        "EVE; EVE; ZOE"}};
   for (const auto& [correction, expected] : corrections) {
