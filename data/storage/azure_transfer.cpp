@@ -288,7 +288,8 @@ void UploadBlob(const TZRAzureBlobStorage& storage, const std::string& blob,
   } else {
     PutBlocks(storage, blob, source, verification, transfer);
   }
-  if (verification) CompareWithStored(storage, blob, source, transfer);
+  // Of an empty blob there is nothing to read back.
+  if (verification && source.size > 0) CompareWithStored(storage, blob, source, transfer);
 }
 
 }  // namespace station

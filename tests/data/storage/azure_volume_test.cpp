@@ -222,6 +222,9 @@ TEST(AzureVolume, StoresLargeFilesInBlocks) {
   EXPECT_EQ(blocks.size(), 2u);
   EXPECT_TRUE(stored == content);
 
+  UploadBlob(TZRAzureBlobStorage(server.Url(), Azurite::kAccount, Azurite::kKey), "empty", {},
+             /*verification=*/true, {});
+
   stored.clear();
   blocks.clear();
   refuses = true;
