@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <iterator>
 #include <memory>
 #include <stdexcept>
 #include <string>
@@ -19,7 +20,13 @@ class TZRArray {
 
   int GetCount() const { return static_cast<int>(items_.size()); }
   // New places hold 0 or nothing.
-  void SetCount(int count) { items_.resize(count); }
+  void SetCount(int count) {
+    // Objects go once the list has its new length, as in DeleteIndex.
+    const auto cut = items_.begin() + std::clamp(count, 0, GetCount());
+    const std::vector<Item> rest(std::make_move_iterator(cut),
+                                 std::make_move_iterator(items_.end()));
+    items_.resize(count);
+  }
   // -1 when absent.
   int IndexOf(const Item& item) const {
     const auto found = std::ranges::find(items_, item);

@@ -28,7 +28,8 @@ class EHashInvalidKeyError : public EHashError {
   EHashInvalidKeyError() : EHashError("Key cannot be an empty string") {}
 };
 
-// Values by text. Keys that differ in case are different, and none is empty.
+// Values by text. Keys that differ in case are different. None is empty: but for looking whether it
+// is there, such a key throws EHashInvalidKeyError.
 template <typename Value>
 class THash {
  public:
@@ -41,24 +42,26 @@ class THash {
   }
   // Throws EHashFindError when absent.
   const Value& GetItem(std::string_view key) const {
-    if (key.empty()) throw EHashInvalidKeyError();
+    CheckKey(key);
     if (const Value* value = Find(key)) return *value;
     throw EHashFindError(key);
   }
 
-  // Adds or replaces. Throws EHashInvalidKeyError on the empty key.
+  // Adds or replaces.
   void SetItem(std::string_view key, Value value) {
-    if (key.empty()) throw EHashInvalidKeyError();
+    CheckKey(key);
     items_.insert_or_assign(std::string(key), std::move(value));
   }
   void Delete(std::string_view key) {
+    CheckKey(key);
     const auto item = items_.find(key);
     if (item != items_.end()) items_.erase(item);
   }
   // A value that the new name already had is lost. Throws EHashFindError when the old one is
   // absent.
   void Rename(std::string_view key, std::string_view new_name) {
-    if (new_name.empty()) throw EHashInvalidKeyError();
+    CheckKey(key);
+    CheckKey(new_name);
     const auto item = items_.find(key);
     if (item == items_.end()) throw EHashFindError(key);
     if (key == new_name) return;
@@ -75,6 +78,10 @@ class THash {
   auto end() const { return items_.end(); }
 
  private:
+  static void CheckKey(std::string_view key) {
+    if (key.empty()) throw EHashInvalidKeyError();
+  }
+
   struct TextHash : std::hash<std::string_view> {
     using is_transparent = void;
   };
@@ -129,12 +136,12 @@ class TZRThreadSafeInterfaceHash {
   TInterfaceHash<T> hash_ GUARDED_BY(mutex_);
 };
 
-// Objects in the order in which they were added, each also found by its key.
+// Objects in the order in which they were added, each also found by its key if it has one.
 template <typename T>
 class TZRObjectListWithHash {
  public:
   void AddItem(std::shared_ptr<T> object, std::string_view key) {
-    hash_.SetItem(key, object);
+    if (!key.empty()) hash_.SetItem(key, object);
     list_.push_back(std::move(object));
   }
   // Null when absent.
@@ -145,8 +152,9 @@ class TZRObjectListWithHash {
   // Take an object out of the list; its key then finds nothing, or still the object.
   std::shared_ptr<T> ExtractWithKey(std::string_view key) {
     const std::shared_ptr<T> object = FindObjectFromKey(key);
+    if (!object) return nullptr;
     hash_.Delete(key);
-    if (object) ExtractObjectAndLeaveKey(*object);
+    ExtractObjectAndLeaveKey(*object);
     return object;
   }
   void ExtractObjectAndLeaveKey(const T& object) {

@@ -76,10 +76,11 @@ TEST(Arrays, ObjectsThatGoFindTheListWithoutThem) {
   };
   std::vector<int> left;
   TZRInterfaceArray<Leaver> array;
-  for (int i = 0; i < 4; ++i) array.Add(std::shared_ptr<Leaver>(new Leaver{array, left}));
+  for (int i = 0; i < 6; ++i) array.Add(std::shared_ptr<Leaver>(new Leaver{array, left}));
   array.Delete(0);
+  array.SetCount(3);
   array.Clear();
-  EXPECT_THAT(left, ElementsAre(3, 0, 0, 0));
+  EXPECT_THAT(left, ElementsAre(5, 3, 3, 0, 0, 0));
 }
 
 }  // namespace

@@ -19,6 +19,8 @@ TEST(HashMaps, KeysAndValues) {
   EXPECT_FALSE(hash.Exists(""));
   EXPECT_THROW(hash.SetItem("", 1), EHashInvalidKeyError);
   EXPECT_THROW(hash.GetItem(""), EHashInvalidKeyError);
+  EXPECT_THROW(hash.Delete(""), EHashInvalidKeyError);
+  EXPECT_THROW(hash.Rename("", "key"), EHashInvalidKeyError);
   try {
     hash.GetItem("none");
     FAIL();
@@ -73,6 +75,10 @@ TEST(HashMaps, ListWithKeys) {
   list.ExtractObjectAndLeaveKey(*list.FindObjectFromKey("two"));
   EXPECT_EQ(list.GetCount(), 0);
   EXPECT_EQ(*list.FindObjectFromKey("two"), 2);
+
+  list.AddItem(one, "");
+  EXPECT_EQ(list.GetItem(0), one);
+  EXPECT_EQ(list.ExtractWithKey(""), nullptr);
 }
 
 }  // namespace
