@@ -71,7 +71,8 @@ bool MayTake(EditMask::Takes takes, QChar c) {
 void TZRcxMaskEdit::SetEditMasks(const QString& SimpleEditMask, const QString& ExtendedEditMask) {
   const QString value = Value();
   simple_ = EditMask(SimpleEditMask.toStdString());
-  extended_ = ExtendedEditMask.isEmpty() ? simple_ : EditMask(ExtendedEditMask.toStdString());
+  extended_ =
+      simple_ && !ExtendedEditMask.isEmpty() ? EditMask(ExtendedEditMask.toStdString()) : simple_;
   SetValue(value);
 }
 

@@ -13,8 +13,8 @@ class TZRcxMaskEdit : public QLineEdit {
  public:
   using QLineEdit::QLineEdit;
 
-  // In the notation of EditMask. Without an extended mask the simple one is both; without any the
-  // edit takes every text.
+  // In the notation of EditMask. Without an extended mask the simple one is both; without a simple
+  // one the edit takes every text.
   void SetEditMasks(const QString& SimpleEditMask, const QString& ExtendedEditMask = {});
 
   // A value that neither mask takes is shown without one, as it is.

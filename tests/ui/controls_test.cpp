@@ -273,6 +273,14 @@ TEST_F(MaskEdit, TakesWhatIsTypedFirstAndNumbersInAnyLayout) {
   }
 }
 
+TEST_F(MaskEdit, TakesEveryTextWithoutAShortMask) {
+  edit.SetEditMasks("", "000");
+  edit.setFocus();
+  edit.insert("at the desk");
+  EXPECT_EQ(edit.Value(), "at the desk");
+  EXPECT_TRUE(edit.IsValid());
+}
+
 TEST_F(MaskEdit, KeepsWhatIsTypedHalf) {
   edit.setFocus();
   edit.home(false);
