@@ -234,8 +234,11 @@ OFCondition DcmPresentationState::createFromImage(DcmItem& image, const Creation
   complete(true);
 
   bool inverse = is_monochrome1(image);
-  const char* shape = GetItem(DCM_PresentationLUTShape, &image);
-  if (creation.presentation_lut && shape) inverse = std::string_view(shape) == "INVERSE";
+  const char* stored = GetItem(DCM_PresentationLUTShape, &image);
+  const std::string_view shape = creation.presentation_lut && stored ? stored : "";
+  if (shape == "LIN OD")
+    OFLOG_INFO(log::state_checks, "LIN OD found in presentation state; set to IDENTITY");
+  if (shape == "IDENTITY" || shape == "INVERSE" || shape == "LIN OD") inverse = shape == "INVERSE";
   presentation_lut.setType(inverse ? DVPSPresentationLUT::Type::Inverse
                                    : DVPSPresentationLUT::Type::Identity);
   modality_.take_from_image(image);

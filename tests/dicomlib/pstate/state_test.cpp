@@ -192,10 +192,10 @@ TEST(PresentationState, TakesOverHowAnImageIsDisplayed) {
     const char* shape;
     bool inverse;
   };
-  for (const Case& c :
-       {Case{"MONOCHROME2", nullptr, false}, Case{"MONOCHROME1", nullptr, true},
-        Case{"MONOCHROME1", "IDENTITY", false}, Case{"MONOCHROME2", "INVERSE", true},
-        Case{"MONOCHROME1", "LIN OD", false}, Case{"RGB", nullptr, false}}) {
+  for (const Case& c : {Case{"MONOCHROME2", nullptr, false}, Case{"MONOCHROME1", nullptr, true},
+                        Case{"MONOCHROME1", "IDENTITY", false},
+                        Case{"MONOCHROME2", "INVERSE", true}, Case{"MONOCHROME1", "LIN OD", false},
+                        Case{"MONOCHROME1", "TABLE", true}, Case{"RGB", nullptr, false}}) {
     const ObjectOwner image = make_image("1.2.3.1", 3);
     dataset_of(image).putAndInsertString(DCM_PhotometricInterpretation, c.photometric);
     if (c.shape) dataset_of(image).putAndInsertString(DCM_PresentationLUTShape, c.shape);
