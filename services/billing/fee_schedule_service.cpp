@@ -36,9 +36,8 @@ const Table<TRISFeeScheduleDetailInfo> kDetails{
      .renamed = {{"ProcModifier1", "MODIFIER1"},
                  {"ProcModifier2", "MODIFIER2"},
                  {"ProcModifier3", "MODIFIER3"},
-                 {"ProcModifier4", "MODIFIER4"},
-                 {"CombinedProcModifiers", "COMBINEDMODIFIER"}},
-     .not_saved = {"OrderID"},
+                 {"ProcModifier4", "MODIFIER4"}},
+     .not_saved = {"OrderID", "CombinedProcModifiers"},  // the database combines them itself
      .references = {"ModalityID", "ProcCodeID"},
      .joined = {{"ModalityName", "M.MODALITYNAME"},
                 {"ProcCodeName",

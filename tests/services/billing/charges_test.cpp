@@ -351,7 +351,9 @@ TEST_F(ChargesTest, FeeSchedulesAreSavedWithTheirCharges) {
   ASSERT_EQ(details.size(), 2);
   std::swap(details[0].ProcModifier1, details[1].ProcModifier1);
   EXPECT_EQ(post(details), "");
-  EXPECT_EQ(service.GetFeeScheduleDetails(stored[0].FeeScheduleID)[0].ProcModifier1, "26");
+  details = service.GetFeeScheduleDetails(stored[0].FeeScheduleID);
+  EXPECT_EQ(details[0].ProcModifier1, "26");
+  EXPECT_EQ(details[0].CombinedProcModifiers, "");
 
   Execute(
       "UPDATE FEESCHEDULES SET STARTDATE = CURRENT_DATE + TIME '23:59', ENDDATE = CURRENT_DATE");
