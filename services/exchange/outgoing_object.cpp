@@ -133,8 +133,8 @@ std::shared_ptr<TZRDicomObject> ReadSeriesInfo(DbClient& db, const std::string& 
   return object;
 }
 
-// For each frame the newest state that is for it, or null. The database doesn't know which states
-// are for the whole film: it has those as states of the first frame.
+// For each frame the newest state that is for it, or null. Of older states the database doesn't
+// know whether they are for the whole film, so they have to tell themselves.
 std::vector<std::shared_ptr<TZRDicomPS>> LatestStates(DbClient& db, const TZRDicomImage& image) {
   std::vector<std::shared_ptr<TZRDicomPS>> states(
       std::max(image.ImageAttribute.NumberOfFrames(), 1));
