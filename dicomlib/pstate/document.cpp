@@ -12,6 +12,7 @@
 #include "dicomlib/identity.h"
 #include "dicomlib/item_access.h"
 #include "dicomlib/logging.h"
+#include "dicomlib/pstate/repeating_groups.h"
 #include "dicomlib/pstate/source_image.h"
 
 namespace quennic {
@@ -75,14 +76,18 @@ OFCondition refuse(const std::string& fault) {
   return EC_IllegalCall;
 }
 
-// The attribute must have exactly one value, and this one where it is given.
-OFCondition check_single(DcmItem& dataset, const DcmTagKey& tag, const char* name,
-                         std::string_view expected = {}, const char* fault = nullptr) {
+OFCondition check_single(DcmItem& dataset, const DcmTagKey& tag, const std::string& name) {
   const char* text = GetItem(tag, &dataset);
-  if (!text) return refuse(std::string(name) + " absent or empty in presentation state");
+  if (!text) return refuse(name + " absent or empty in presentation state");
   if (std::string_view(text).find('\\') != std::string_view::npos)
-    return refuse(std::string(name) + " VM != 1 in presentation state");
-  return expected.empty() || expected == text ? EC_Normal : refuse(fault);
+    return refuse(name + " VM != 1 in presentation state");
+  return EC_Normal;
+}
+
+OFCondition check_value(DcmItem& dataset, const DcmTagKey& tag, std::string_view expected,
+                        const char* fault) {
+  const char* text = GetItem(tag, &dataset);
+  return text && text == expected ? EC_Normal : refuse(fault);
 }
 
 // Writes texts in UTF-8 into a dataset and then brings all of it to a character set, if that has
@@ -120,10 +125,12 @@ OFCondition DcmPresentationState::read(DcmItem& dataset, bool strict) {
     if (result.good()) result = read;
   };
   if (strict) {
-    note(check_single(dataset, DCM_SOPClassUID, "SOPClassUID", kSOPClassUID,
-                      "SOP Class UID does not match GrayscaleSoftcopyPresentationStateStorage"));
-    note(check_single(dataset, DCM_Modality, "Modality", "PR",
-                      "Modality does not match 'PR' for presentation state"));
+    note(check_single(dataset, DCM_SOPClassUID, "SOPClassUID"));
+    note(check_single(dataset, DCM_Modality, "Modality"));
+    note(check_value(dataset, DCM_SOPClassUID, kSOPClassUID,
+                     "SOP Class UID does not match GrayscaleSoftcopyPresentationStateStorage"));
+    note(check_value(dataset, DCM_Modality, "PR",
+                     "Modality does not match 'PR' for presentation state"));
     if (result.bad()) return result;
     note(check_single(dataset, DCM_StudyInstanceUID, "studyInstanceUID"));
     note(check_single(dataset, DCM_SOPInstanceUID, "sOPInstanceUID"));
@@ -152,7 +159,10 @@ OFCondition DcmPresentationState::read(DcmItem& dataset, bool strict) {
   note(presentation_lut.read(dataset));
   if (shutters.haveShutter(Shutter::Bitmap) && !overlays.findGroup(shutters.overlayGroup())) {
     shutters.removeShutter(Shutter::Bitmap);
-    note(refuse("bitmap shutter without its overlay in presentation state"));
+    note(refuse(shutters.overlayGroup() < kFirstOverlayGroup
+                    ? "wrong overlay group specified for bitmap shutter in presentation state"
+                    : "bitmap shutter specified but referenced overlay group missing in"
+                      " presentation state"));
   }
   return strict ? result : EC_Normal;
 }

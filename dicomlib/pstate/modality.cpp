@@ -27,6 +27,10 @@ std::string text_of(DcmElement* element) {
   return {text.c_str(), text.size()};
 }
 
+bool has_value(DcmElement* element) {
+  return element && element->getLengthField() > 0;
+}
+
 bool read_single(DcmElement* element, double& value) {
   double read = 0;
   if (!element || element->getVM() != 1 || ReadDecimal(*element, read).bad()) return false;
@@ -43,15 +47,32 @@ OFCondition ModalityTransformation::read(DcmItem& dataset) {
     result = EC_IllegalCall;
   };
   DcmElement* intercept = find_in_image(dataset, DCM_RescaleIntercept);
-  const bool has_line = intercept && intercept->getLengthField() > 0;
+  const bool has_line = has_value(intercept);
+  if (has_line) {
+    DcmElement* slope = find_in_image(dataset, DCM_RescaleSlope);
+    if (!has_value(slope))
+      refuse("rescaleIntercept present but rescaleSlope absent or empty");
+    else if (slope->getVM() != 1)
+      refuse("rescaleIntercept present but rescaleSlope VM != 1");
+    if (intercept->getVM() != 1) refuse("rescaleIntercept present but VM != 1");
+  }
   auto* tables = dynamic_cast<DcmSequenceOfItems*>(FindElement(&dataset, DCM_ModalityLUTSequence));
   if (tables && tables->card() != 1) refuse("Modality LUT SQ does not have exactly one item");
-  if (tables && has_line) refuse("both modality rescale and LUT present");
+  DcmItem* table = GetSequenceItem(&dataset, DCM_ModalityLUTSequence);
+  const bool has_table = table && has_value(FindElement(table, DCM_LUTData));
+  if (has_table) {
+    DcmElement* descriptor = FindElement(table, DCM_LUTDescriptor);
+    if (!has_value(descriptor))
+      refuse("modalityLUTData present but modalityLUTDescriptor absent or empty");
+    else if (descriptor->getVM() != 3)
+      refuse("modalityLUTData present but modalityLUTDescriptor VM != 3");
+  }
+  if (has_line && has_table) refuse("both modality rescale and LUT present");
+
   take_from_image(dataset);
-  if (has_line && !std::holds_alternative<Rescale>(transformation_))
-    refuse("rescaleIntercept present but it or rescaleSlope VM != 1");
-  else if (tables && std::holds_alternative<std::monostate>(transformation_))
-    refuse("modalityLUTData or modalityLUTDescriptor absent or wrong");
+  if (result.good() && (has_line || has_table) &&
+      std::holds_alternative<std::monostate>(transformation_))
+    refuse("wrong modality rescale or LUT");
   return result;
 }
 
