@@ -500,9 +500,8 @@ BEGIN
     EXECUTE PROCEDURE RENAME_IN_ROUTES(OLDNAME, NEWNAME);
 END^
 
--- Nobody could choose them any more, a mouse preset that somebody prefers can't be deleted, nor can a
--- modality that a template names, and logins for other services belong to the user alone. Reminders are the
--- station's now: patients are waiting for them.
+-- Nobody could choose them any more, a modality that a template names can't be deleted, and logins for
+-- other services belong to the user alone. Reminders are the station's now: patients are waiting for them.
 CREATE TRIGGER USERLIST_PREFERENCES FOR USERLIST AFTER DELETE
 AS
 BEGIN

@@ -9,12 +9,7 @@ namespace station {
 namespace {
 
 const Table<TMousePresetInfo> kPresets{
-    {.name = "MOUSEPRESETDEF",
-     .key = "PresetID",
-     .exchangeable = "PresetName",
-     .uses = {{1, "MOUSEPRESETUSERPREFERENCE", "PREFEREDMOUSEPRESETID",
-               "(SELECT U.USERNAME FROM USERLIST U WHERE U.USERID = "
-               "MOUSEPRESETUSERPREFERENCE.USERID)"}}}};
+    {.name = "MOUSEPRESETDEF", .key = "PresetID", .exchangeable = "PresetName"}};
 
 class TMousePresetService : public TZRSecureRemoteADODataModule, public IMousePresetService {
  public:
