@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstddef>
+#include <cstdint>
 
 #include "platform/vcl_types.h"
 #include "services/base/same_record.h"
@@ -10,6 +11,18 @@ namespace station {
 namespace {
 
 constexpr std::size_t kMostForms = 500;  // a facility's has all its users
+
+bool IsAbsentList(const Record& record, const Member& member) {
+  return member.kind == ValueKind::RecordList &&
+         !static_cast<const RecordList*>(member.In(&record))->IsPresent();
+}
+
+// Callers who don't say which version they know send 0.
+bool HasVersion(const Record& record, const Member& version) {
+  return version.kind == ValueKind::DateTime
+             ? *static_cast<const TDateTime*>(version.In(&record)) > 0
+             : *static_cast<const std::int32_t*>(version.In(&record)) > 0;
+}
 
 // Two changes may be a millisecond apart.
 bool IsSameVersion(const Record& form, const Record& other, const Member& version) {
@@ -23,6 +36,7 @@ bool IsSameVersion(const Record& form, const Record& other, const Member& versio
 }  // namespace
 
 void ShownForms::Note(const std::string& session, const Record& record) {
+  if (version_ && !HasVersion(record, *version_)) return;
   Shown shown{session, RecordPointer(type_.clone(record))};
   const MutexLock lock(mutex_);
   std::erase_if(latest_, [&](const Shown& other) { return IsAbout(other, session, record); });
@@ -37,6 +51,10 @@ void ShownForms::Note(const std::string& session, const RecordList& records) {
   }
 }
 
+void ShownForms::NoteAgain(const std::string& session, const Record& record) {
+  if (Find(session, record).Get()) Note(session, record);
+}
+
 RecordPointer ShownForms::Find(const std::string& session, const Record& form) {
   const MutexLock lock(mutex_);
   const auto shown = std::ranges::find_if(
@@ -44,11 +62,17 @@ RecordPointer ShownForms::Find(const std::string& session, const Record& form) {
   return shown == latest_.end() ? RecordPointer() : shown->record;
 }
 
+bool ShownForms::IsAsShown(const std::string& session, const Record& stored) {
+  const RecordPointer shown = Find(session, stored);
+  return shown.Get() && IsSameRecord(*shown.Get(), stored, type_);
+}
+
 void ShownForms::Update(const std::string& session, Record& form, const Record& stored) {
   const RecordPointer shown = Find(session, form);
   if (!shown.Get() || !IsSameMember(form, stored, key_)) return;  // it may be gone
   for (const Member& member : type_.members) {
-    if (&member != version_ && IsSameMember(form, *shown.Get(), member)) {
+    if (&member != version_ && !IsAbsentList(*shown.Get(), member) &&
+        IsSameMember(form, *shown.Get(), member)) {
       CopyMember(stored, form, member);
     }
   }

@@ -17,7 +17,8 @@ namespace station {
 //   forms.Note(SessionGUID(), user);             // when it is read
 //   forms.Update(SessionGUID(), user, stored);   // before it is saved
 //
-// Only the latest forms are remembered. Others are saved as they come.
+// Only the latest forms are remembered. Others are saved as they come, and so are records that the
+// session hasn't read, such as those that a script puts together itself.
 class ShownForms {
  public:
   // `key` and `version` name members. Without a version, a session's last form of a record counts.
@@ -27,12 +28,19 @@ class ShownForms {
         version_(version.empty() ? nullptr : type.Find(version)) {}
 
   // Whatever gives a session such a record without a version has to note it. Otherwise a value that
-  // the user has put back would look like one that the user has left alone.
+  // the user has put back would look like one that the user has left alone. A list that is absent
+  // wasn't asked for, so what the form says there is saved.
   void Note(const std::string& session, const Record& record);
   void Note(const std::string& session, const RecordList& records);
 
+  // After a save, for a form that stays open. Does nothing if the session hadn't read it.
+  void NoteAgain(const std::string& session, const Record& record);
+
   // Returns the form as it was shown, or nothing if the station doesn't remember.
   RecordPointer Find(const std::string& session, const Record& form);
+
+  // Whether the session has been shown all that is stored.
+  bool IsAsShown(const std::string& session, const Record& stored);
 
   // Gives the form what is stored by now, where it is as it was shown.
   void Update(const std::string& session, Record& form, const Record& stored);

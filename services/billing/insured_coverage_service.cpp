@@ -122,7 +122,7 @@ class TInsuredCoverageInfoService : public TZRSecureRemoteADODataModule,
                                        const std::string& UserName, const std::string&,
                                        TInsuredCoverageInfo& InsuredCoverageInfoOut) override {
     InsuredCoverageInfoOut = InsuredCoverageInfoIn;
-    const TDBPostResultInfo result = WriteScope([&](TDBPostResultInfo&) {
+    return WriteScope([&](TDBPostResultInfo&) {
       TInsuredCoverageInfo coverage = InsuredCoverageInfoIn;
       coverage.BirthDate = DayNumber(coverage.BirthDate);
       KeepPatient(*this, InternalPatientID);
@@ -136,11 +136,6 @@ class TInsuredCoverageInfoService : public TZRSecureRemoteADODataModule,
       AuditPatient(*this, InternalPatientID, CallerName(UserName), "COVERAGE ADDED", "INSURANCE");
       InsuredCoverageInfoOut = Find(WithKey(key));
     });
-    if (result.Status == TDBResultStatus::dbrsSuccess) {
-      coverage_forms.Note(SessionGUID(), InsuredCoverageInfoOut);
-      coverage_levels.Note(SessionGUID(), LevelOf(InsuredCoverageInfoOut));
-    }
-    return result;
   }
 
   TDBPostResultInfo UpdateInsuredCoverage(int InternalPatientID,
@@ -157,8 +152,11 @@ class TInsuredCoverageInfoService : public TZRSecureRemoteADODataModule,
       KeepPatient(*this, InternalPatientID);  // whose form may change both, too
       CheckInsurer(*this, coverage.InsuranceCompanyID);
       const TInsuredCoverageInfo stored = Find(WithKey(key));
+      TInsuredCoverageInfo leveled = coverage;
+      UpdateLevel(SessionGUID(), leveled, stored);
       coverage_forms.Update(SessionGUID(), coverage, stored);
-      UpdateLevel(SessionGUID(), coverage, stored);
+      coverage.CoverageLevelID = leveled.CoverageLevelID;
+      coverage.CoverageLevel = leveled.CoverageLevel;
       if (!Value<int>(*this, {"SELECT 1 FROM PATIENTCOVERAGEMAP"
                               " WHERE INTERNALCOVERAGEID = ? AND INTERNALPATIENTID = ?",
                               key, InternalPatientID}) ||
@@ -174,13 +172,17 @@ class TInsuredCoverageInfoService : public TZRSecureRemoteADODataModule,
       InsuredCoverageInfoOut = Find(WithKey(key));
     });
     if (result.Status != TDBResultStatus::dbrsSuccess) return result;
-    coverage_forms.Note(SessionGUID(), InsuredCoverageInfoOut);
+    coverage_forms.NoteAgain(SessionGUID(), InsuredCoverageInfoOut);
     // A form that has changed only the level's name or key, and is saved again, doesn't change it
     // back.
     const TInsuredCoverageInfo &sent = InsuredCoverageInfoIn, &saved = InsuredCoverageInfoOut;
     const bool is_half = (sent.CoverageLevelID == saved.CoverageLevelID) !=
                          (sent.CoverageLevel == saved.CoverageLevel);
-    coverage_levels.Note(SessionGUID(), LevelOf(is_half ? sent : saved));
+    if (is_half) {
+      coverage_levels.Note(SessionGUID(), LevelOf(sent));
+    } else {
+      coverage_levels.NoteAgain(SessionGUID(), LevelOf(saved));
+    }
     return result;
   }
 

@@ -149,9 +149,13 @@ class TRISPatientHealthInformationService : public TZRSecureRemoteADODataModule,
   template <class R>
   TDBPostResultInfo Post(const Table<R>& table, int patient, List<R> records) {
     return WriteScope([&](TDBPostResultInfo&) {
-      const std::size_t others = ReplaceOfPatient(*this, SessionGUID(), table, patient, records);
-      if (ReadAll(*this, table, {"WHERE T.INTERNALPATIENTID = ?", patient}).size() !=
-          records.size() + others) {
+      ReplaceOfPatient(*this, SessionGUID(), table, patient, records);
+      const List<R> shown = ReadAll(*this, table, {"WHERE T.INTERNALPATIENTID = ?", patient});
+      const auto is_shown = [&](const R& record) {
+        return std::ranges::any_of(
+            shown, [&](const R& other) { return table.Key(other) == table.Key(record); });
+      };
+      if (!std::ranges::all_of(records, is_shown)) {
         throw EZRParamInvalidException("The station has no such problem or relationship.");
       }
     });

@@ -60,8 +60,8 @@ void NoteList(const std::string& session, const RecordTable& table, int internal
     list->keys.insert(table.Key(*record.Get()));
 }
 
-std::size_t ReplaceOfPatient(DbClient& db, const std::string& session, const RecordTable& table,
-                             int internal_patient_id, RecordList& records) {
+void ReplaceOfPatient(DbClient& db, const std::string& session, const RecordTable& table,
+                      int internal_patient_id, RecordList& records) {
   RequireChangeScope(db);
   KeepPatient(db, internal_patient_id);
   const std::optional<Keys> seen = SeenKeys(session, table, internal_patient_id);
@@ -75,7 +75,6 @@ std::size_t ReplaceOfPatient(DbClient& db, const std::string& session, const Rec
   }
   ReplaceRecords(db, table, "INTERNALPATIENTID", internal_patient_id, records, {"1 = 1"}, arrived);
   if (seen) NoteList(session, table, internal_patient_id, records);
-  return arrived.size();
 }
 
 void NotePatientChange(DbClient& db, int internal_patient_id, const std::string& user_name,

@@ -36,10 +36,10 @@ void NoteList(const std::string& session, const RecordTable& table, int internal
               const RecordList& records);
 
 // Replaces all that a table has of a patient, but for records that have come since the session's
-// user saw the list, and returns their number. If several users replace what they have all seen,
-// the last one's records stay. Throws EExceptionMsg if there is no such patient.
-std::size_t ReplaceOfPatient(DbClient& db, const std::string& session, const RecordTable& table,
-                             int internal_patient_id, RecordList& records);
+// user saw the list. If several users replace what they have all seen, the last one's records stay.
+// Throws EExceptionMsg if there is no such patient.
+void ReplaceOfPatient(DbClient& db, const std::string& session, const RecordTable& table,
+                      int internal_patient_id, RecordList& records);
 
 // Tells users who have the patient open that somebody has changed a record of the patient.
 void NotePatientChange(DbClient& db, int internal_patient_id, const std::string& user_name,

@@ -13,8 +13,8 @@ namespace station {
 // the record is empty and its nested keys are -1.
 TPatientStudyInfo ReadStudyForm(DbClient& db, const std::string& study_uid);
 
-// Remembers that the session's user sees the form like this. Where the session itself has changed
-// the study since, that saves what the user has changed in the form, and leaves the rest.
+// Remembers that the session's user sees the form like this. Where somebody else has changed the
+// study since, and the session itself after that, only what the user has changed is saved.
 void NoteStudyForm(const std::string& session_guid, TPatientStudyInfo study);
 
 // The parts of the form that the user has filled in. The others stay as they are stored.
@@ -35,6 +35,10 @@ struct StudyFormParts {
 
   bool operator==(const StudyFormParts&) const = default;
 };
+
+// Some front ends go on with what they have sent. Parts that weren't saved may still be.
+void NoteSentStudyForm(const std::string& session_guid, TPatientStudyInfo study,
+                       const StudyFormParts& saved);
 
 // Saves the form, unless it comes back as it was read, and updates it to what is stored now.
 // Status, priority and reader change in all studies of the group. Refuses, in `result`, if another

@@ -141,8 +141,7 @@ class TRISStudyInfoService : public TZRSecureRemoteADODataModule, public IRISStu
     if (result.Status != TDBResultStatus::dbrsSuccess) {
       PatientStudyInfo = APatientStudyInfo;
     } else {
-      // Some front ends go on with what they have sent.
-      NoteStudyForm(SessionGUID(), APatientStudyInfo);
+      NoteSentStudyForm(SessionGUID(), APatientStudyInfo, parts);
       NoteStudyForm(SessionGUID(), PatientStudyInfo);
     }
     return result;

@@ -330,10 +330,9 @@ class TPatientStudySeriesRecordService : public TZRSecureRemoteADODataModule,
     return record;
   }
 
-  // Some front ends go on with what they have sent.
   template <class Form, class Stored>
   Ref<Stored> Saved(const Form& form, const Ref<Stored>& stored) {
-    NoteRecord(SessionGUID(), form);
+    NoteSentRecord(SessionGUID(), form);
     if (stored) NoteRecord(SessionGUID(), *stored);
     return stored;
   }

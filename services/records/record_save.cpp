@@ -18,6 +18,7 @@
 #include "services/base/rows.h"
 #include "services/base/same_record.h"
 #include "services/base/shown_forms.h"
+#include "services/base/updated_message.h"
 #include "services/billing/charges.h"
 #include "services/records/record_access.h"
 #include "services/records/record_read.h"
@@ -284,6 +285,12 @@ void NoteRecord(const std::string& session_guid, const TPatientRecord& patient) 
 void NoteRecord(const std::string& session_guid, const TStudyRecord& study) {
   study_forms.Note(session_guid, study);
 }
+void NoteSentRecord(const std::string& session_guid, const TPatientRecord& patient) {
+  patient_forms.NoteAgain(session_guid, patient);
+}
+void NoteSentRecord(const std::string& session_guid, const TStudyRecord& study) {
+  study_forms.NoteAgain(session_guid, study);
+}
 
 int SavePatientRecord(DbClient& db, const TPatientRecord& patient, const StudyEditor& editor) {
   RequireChangeScope(db);
@@ -293,7 +300,10 @@ int SavePatientRecord(DbClient& db, const TPatientRecord& patient, const StudyEd
   int key = patient.InternalPatientID;
   Ref<TDetailedPatientRecord> stored;
   if (key > 0) stored = ReadPatient(db, key, PatientContent::Alone);
-  if (stored) patient_forms.Update(editor.session_guid, row, *stored);
+  if (stored &&
+      HasSomebodyElseChanged(db, "PATIENT", key, editor.session_guid, patient.PatientTimeStamp)) {
+    patient_forms.Update(editor.session_guid, row, *stored);
+  }
   ColumnValues columns = ColumnsOf(editor);
   columns.push_back({"HOMEPHONE", AsTyped(row.HomePhone)});
   columns.push_back({"BUSINESSPHONE", AsTyped(row.BusinessPhone)});
@@ -339,9 +349,11 @@ int SaveStudyRecord(DbClient& db, TStudyRecord study, bool is_stored, const Stud
     before = *stored;
     CheckHasSameOwner(db, study, before);
     AddNewerChanges(db, study, before, editor.session_guid);
-    const int patient = study.InternalPatientID;  // whose files it has by now
-    study_forms.Update(editor.session_guid, study, before);
-    study.InternalPatientID = patient;
+    if (HasSomebodyElseChanged(db, "STUDY", key, editor.session_guid, study.StudyTimeStamp)) {
+      const int patient = study.InternalPatientID;  // whose files it has by now
+      study_forms.Update(editor.session_guid, study, before);
+      study.InternalPatientID = patient;
+    }
   } else if (key > 0 && study.StudyTimeStamp > 0) {  // it was there when the form was read
     throw EPatStudySeriesRecordService(kStudyGone);
   }

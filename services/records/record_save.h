@@ -17,6 +17,9 @@ namespace station {
 // saved stays, unless the user has changed the same.
 void NoteRecord(const std::string& session_guid, const TPatientRecord& patient);
 void NoteRecord(const std::string& session_guid, const TStudyRecord& study);
+// Some front ends go on with what they have sent.
+void NoteSentRecord(const std::string& session_guid, const TPatientRecord& patient);
+void NoteSentRecord(const std::string& session_guid, const TStudyRecord& study);
 
 // Returns the patient's key.
 int SavePatientRecord(DbClient& db, const TPatientRecord& patient, const StudyEditor& editor);

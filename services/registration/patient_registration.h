@@ -19,9 +19,12 @@ TPatientRegistrationInfo ReadRegistration(DbClient& db, const Sql& condition);
 // If the patient is the guarantor, copies the patient's data to the guarantor's.
 void SetOwnGuarantor(TPatientRegistrationInfo& patient);
 
-// Remembers that the session's user sees the form like this. Where the session itself has changed
-// the patient since, that saves what the user has changed in the form, and leaves the rest.
+// Remembers that the session's user sees the form like this. Where somebody else has changed the
+// patient since, and the session itself after that, only what the user has changed is saved.
 void NoteRegistrationForm(const std::string& session_guid, const TPatientRegistrationInfo& patient);
+// Some front ends go on with what they have sent.
+void NoteSavedRegistration(const std::string& session_guid, const TPatientRegistrationInfo& sent,
+                           const TPatientRegistrationInfo& saved);
 
 // Adds the allergies that the patient has according to others only.
 void AddMissing(const TPatientAllergyInfoList& others, TPatientAllergyInfoList& allergies);

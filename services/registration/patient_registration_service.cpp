@@ -117,10 +117,10 @@ class TPatientRegistrationInfoService : public TZRSecureRemoteADODataModule,
       }
     });
     if (Succeeded(saved)) {
-      // Some front ends go on with what they have sent.
-      NoteRegistrationForm(SessionGUID(), PatientRegistrationInfoIn);
-      NoteRegistrationForm(SessionGUID(), PatientRegistrationInfoOut);
-      NoteLevels(InsuredCoverageSummaryList);
+      NoteSavedRegistration(SessionGUID(), PatientRegistrationInfoIn, PatientRegistrationInfoOut);
+      for (const auto& coverage : InsuredCoverageSummaryList) {
+        coverage_levels.NoteAgain(SessionGUID(), LevelOf(coverage));
+      }
     }
     return saved;
   }

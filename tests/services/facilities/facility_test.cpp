@@ -158,6 +158,7 @@ TEST_F(FacilityTest, AFormLeftOpenKeepsWhatAColleagueHasSaved) {
   east.FacilityName = "EAST";
   east.City = "Bonn";
   ASSERT_EQ(facilities_.AddFacility(east, form).ErrorMessage, "");
+  form = facilities_.GetFacility(form.InternalFacilityID);
   CoFacilityInfoService colleague(LogIn(TestDatabase::kAdministrator));
   east = colleague.GetFacility(form.InternalFacilityID);
   east.FacilityName = "WEST";
@@ -175,6 +176,43 @@ TEST_F(FacilityTest, AFormLeftOpenKeepsWhatAColleagueHasSaved) {
     EXPECT_EQ(stored.TemplateFileName, "first.docx");
     EXPECT_THAT(stored.UserFacilityList, SizeIs(1));
   }
+}
+
+TEST_F(FacilityTest, WhatACallerSendsIsSavedWhereNoFormHasShownIt) {
+  TFacilityInfo east = Add("EAST");
+  const int id = east.InternalFacilityID;
+  CoFacilityInfoService colleague(LogIn(TestDatabase::kAdministrator));
+  const auto update = [&](CoFacilityInfoService& service, const TFacilityInfo& facility,
+                          bool departments = true) {
+    ASSERT_EQ(service.UpdateFacility(facility, departments, false).ErrorMessage, "");
+  };
+  // A script that has its own data sends it again.
+  CoFacilityInfoService script(LogIn(TestDatabase::kAdministrator));
+  for (const char* const city : {"Bonn", "Berlin", "Bonn"}) {
+    east.City = city;
+    update(city == std::string("Bonn") ? script : colleague, east);
+    EXPECT_EQ(Number(std::string("SELECT COUNT(*) FROM FACILITIES WHERE CITY = '") + city + "'"),
+              1);
+  }
+
+  // Lists that the caller hasn't asked for, or not asked to save.
+  const auto users = [&] { return colleague.GetFacility(id).UserFacilityList.size(); };
+  TFacilityInfo with_user = colleague.GetFacility(id);
+  with_user.UserFacilityList.Add().InternalUserID = AddUser("clerk");
+  update(colleague, with_user);
+  ASSERT_EQ(users(), 1u);
+  update(facilities_, facilities_.GetFacilityWithOptions(id, false, false));
+  EXPECT_EQ(users(), 0u);
+  update(colleague, with_user);
+  TFacilityInfo form = facilities_.GetFacility(id);
+  facilities_.GetFacilityWithOptions(id, false, false);  // for a report in another window
+  form.UserFacilityList.clear();
+  form.DepartmentList.Add().DepartmentName = "MR";
+  form.DepartmentList[form.DepartmentList.size() - 1].InternalDepartmentID = -1;
+  update(facilities_, form, false);
+  EXPECT_EQ(users(), 0u);
+  update(facilities_, form);
+  EXPECT_THAT(colleague.GetFacility(id).DepartmentList, SizeIs(2));
 }
 
 TEST_F(FacilityTest, ChangesAndGoesWhereTheFolderOfLetterheadsIsNotThere) {

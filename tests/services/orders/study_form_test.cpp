@@ -353,9 +353,24 @@ TEST_F(StudyFormTest, AFormLeftOpenKeepsWhatAColleagueSavedBeforeOnesOwnLastChan
   // A front end may go on with what it has sent, and the user changes it back.
   form = sent;
   form.Symptom = "";
+  form.CustomEdit1 = "yes";
   ASSERT_EQ(Post(forms_, form).ErrorMessage, "");
   EXPECT_EQ(form.Symptom, "");
   EXPECT_EQ(form.Comments, "Left knee");
+  form = sent;
+  form.CustomEdit1 = "yes";  // saved only now
+  ASSERT_EQ(Post(forms_, form, {.custom = true}).ErrorMessage, "");
+  EXPECT_EQ(form.CustomEdit1, "yes");
+}
+
+TEST_F(StudyFormTest, AnOlderFormIsSavedOverWhatItsOwnSessionHasChanged) {
+  AddStudy(1, "P1", {{"STUDYDATETIME", "2024-03-07 10:15"}, {"SCHEDULEDMODALITY", "CT"}});
+  Study form = forms_.GetStudyInfo(Uid(1));
+  ASSERT_EQ(Post(forms_, form).ErrorMessage, "");  // it has a visit now
+  forms_.UpdateScheduledModality(Uid(1), "MR", "", "");
+  form.Symptom = "Pain";
+  ASSERT_EQ(Post(forms_, form).ErrorMessage, "");
+  EXPECT_EQ(form.ScheduledModality, "CT");
 }
 
 TEST_F(StudyFormTest, ExamsOfOneDayAreOneVisitWhoeverSavesThem) {

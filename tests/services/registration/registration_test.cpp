@@ -154,13 +154,12 @@ TEST_F(RegistrationTest, AFormLeftOpenUndoesNothingThatHappenedMeanwhile) {
       {"another desk has said the same of who pays",
        [&] {
          CoPatientRegistrationInfoService(LogIn("CLERK"))
-             .UpdateFinancialType(patient.PatientID,
-                                  Number("SELECT FINANCIALTYPEID FROM PATIENTMODULE"));
+             .UpdateFinancialType(patient.PatientID, patient.FinancialTypeID);
        },
        0},
       {"another desk has changed who pays",
        [&] {
-         CoPatientRegistrationInfoService(LogIn("CLERK")).UpdateFinancialType(patient.PatientID, 2);
+         CoPatientRegistrationInfoService(LogIn("CLERK")).UpdateFinancialType(patient.PatientID, 1);
        },
        24},
       {"images have brought an allergy",

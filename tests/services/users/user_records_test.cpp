@@ -276,6 +276,31 @@ TEST_F(UserRecordsTest, AFormLeftOpenKeepsWhatAColleagueHasSaved) {
   EXPECT_EQ(stored("TRUE"), 1);
 }
 
+TEST_F(UserRecordsTest, WhatACallerSendsIsSavedWhereNoFormHasShownIt) {
+  CoUserInfoService colleague{LogIn("admin")};
+  const auto change = [&](const char* notes) {
+    TUserInfo user = colleague.GetUser(smith_id);
+    user.Notes = notes;
+    EXPECT_EQ(Save(colleague, user), TDBResultStatus::dbrsSuccess);
+  };
+  const auto notes = [&] { return colleague.GetUser(smith_id).Notes; };
+  TUserInfo own = colleague.GetUser(smith_id);
+  own.Notes = "own";
+  for (int i = 0; i < 2; ++i) {  // a script that has its own data
+    EXPECT_EQ(Save(admin, own), TDBResultStatus::dbrsSuccess);
+    EXPECT_EQ(notes(), "own");
+    change("theirs");
+  }
+  // One record shows what a colleague has changed, and the other one takes it back.
+  const TUserInfo form = admin.GetUser(smith_id);
+  change("new");
+  const TDetailedUser detailed = *admin.GetDetailedUserWithUserID(smith_id);
+  EXPECT_EQ(Save(admin, form), TDBResultStatus::dbrsSuccess);
+  EXPECT_EQ(notes(), "theirs");
+  admin.SaveAndReturnUpdatedUser(detailed, admin_id);
+  EXPECT_EQ(notes(), "new");
+}
+
 TEST_F(UserRecordsTest, ADetailedUserIsSavedWithoutLossOfWhatItLacks) {
   Execute("UPDATE USERLIST SET DEFAULTWORKLIST = 'MINE', DEA = 'D1' WHERE USERNAME = 'smith'");
   Execute("INSERT INTO USERTOFACILITYMAP VALUES (:ID, 7, 'S-1')", {{"ID", smith_id}});
