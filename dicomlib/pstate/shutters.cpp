@@ -65,13 +65,14 @@ OFCondition Shutters::read(DcmItem& dataset) {
       refuse("unknown shutterShape");
   }
 
-  // Takes an attribute of a shutter that is used.
+  // One that lacks an attribute is removed, but what else is wrong with it is told, too.
+  const auto named = used_;
   const auto take = [&](Shutter shutter, const DcmTagKey& tag, std::size_t count,
                         const char* fault) {
     std::vector<std::int32_t> values = numbers(dataset, tag);
     const bool complete =
         count ? values.size() == count : !values.empty() && values.size() % 2 == 0;
-    if (!complete && haveShutter(shutter)) {
+    if (!complete && named[index(shutter)]) {
       refuse(fault);
       removeShutter(shutter);
     }
@@ -100,19 +101,18 @@ OFCondition Shutters::read(DcmItem& dataset) {
   for (std::size_t i = 0; i < vertices.size(); i += 2)
     vertices_.push_back({vertices[i + 1], vertices[i]});
   overlay_group_ = GetUint16Element(&dataset, DCM_ShutterOverlayGroup);
-  if (haveShutter(Shutter::Bitmap) && overlay_group_ == 0) {
+  const bool bitmap = named[index(Shutter::Bitmap)];
+  if (bitmap && overlay_group_ == 0) {
     refuse("bitmap shutter used but shutterOverlayGroup absent or VM != 1");
     removeShutter(Shutter::Bitmap);
   }
 
   presentation_value = GetUint16Element(&dataset, DCM_ShutterPresentationValue);
-  const bool shapes = used_[0] || used_[1] || used_[2];
-  if ((shapes || used_[3]) && !FindElement(&dataset, DCM_ShutterPresentationValue))
+  const bool shapes = named[0] || named[1] || named[2];
+  if ((shapes || bitmap) && !FindElement(&dataset, DCM_ShutterPresentationValue))
     refuse("shutter used but shutterPresentationValue absent or VM != 1");
-  if (shapes && used_[3]) {
-    refuse("both bitmap and rect/circ/poly shutter specified");
-    removeShutter(Shutter::Bitmap);
-  }
+  if (shapes && bitmap) refuse("both bitmap and rect/circ/poly shutter specified");
+  if (used_[0] || used_[1] || used_[2]) removeShutter(Shutter::Bitmap);
   return result;
 }
 
