@@ -412,28 +412,31 @@ BEGIN
 END^
 
 -- The user who was called so at that time, for what somebody has written then. A name that one user has given
--- up may be another one's by now.
+-- up may be another one's by now. Whose account was deleted may have got a new one with the same name.
 CREATE OR ALTER FUNCTION USER_CALLED_AT (USERNAME VARCHAR(256), MOMENT TIMESTAMP)
 RETURNS INTEGER
 AS
+  DECLARE USERID INTEGER;
 BEGIN
-  RETURN (SELECT FIRST 1 H.USERID
-            FROM USERNAMEHISTORY H
-            LEFT JOIN USERLIST U ON U.USERID = H.USERID AND U.USERNAME = H.USERNAME
-           WHERE H.USERNAME = :USERNAME
-           ORDER BY IIF(H.SINCE > :MOMENT, H.SINCE, NULL) NULLS FIRST, H.SINCE DESC NULLS LAST,
-                    U.USERID NULLS LAST);
+  SELECT FIRST 1 H.USERID
+    FROM USERNAMEHISTORY H
+    LEFT JOIN USERLIST U ON U.USERID = H.USERID AND U.USERNAME = H.USERNAME
+   WHERE H.USERNAME = :USERNAME
+   ORDER BY IIF(H.SINCE > :MOMENT, H.SINCE, NULL) NULLS FIRST, H.SINCE DESC NULLS LAST,
+            U.USERID NULLS LAST
+    INTO USERID;
+  RETURN COALESCE((SELECT U.USERID FROM USERLIST U WHERE U.USERID = :USERID),
+                  (SELECT U.USERID FROM USERLIST U WHERE U.USERNAME = :USERNAME),
+                  USERID);
 END^
 
--- Under which name that user goes on with it. What belongs to nobody any more doesn't become that of somebody
--- who has the name now.
+-- Under which name that user goes on with it.
 CREATE OR ALTER FUNCTION NAME_OF_WRITER (USERNAME VARCHAR(256), MOMENT TIMESTAMP)
 RETURNS VARCHAR(256)
 AS
 BEGIN
   RETURN COALESCE(
     (SELECT U.USERNAME FROM USERLIST U WHERE U.USERID = USER_CALLED_AT(:USERNAME, :MOMENT)),
-    (SELECT 'SYSTEM' FROM USERLIST U WHERE U.USERNAME = :USERNAME),
     USERNAME);
 END^
 

@@ -136,6 +136,16 @@ TEST_F(ReportRightsTest, DraftsStayTheirWritersWhoseNameAnotherUserGets) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM SERIESOBJECTS WHERE LASTUPDATEUSER = 'Gregory'"), 1);
 }
 
+TEST_F(ReportRightsTest, DraftsStayTheirWritersWhoseAccountIsMadeAnew) {
+  Execute("DELETE FROM USERLIST WHERE USERNAME = 'House'");
+  Execute("DELETE FROM GROUPLIST WHERE GROUPNAME = 'House'");
+  Execute("DELETE FROM ROLELIST WHERE ROLENAME = 'House'");
+  AddUser("House");
+  Execute("UPDATE ROLELIST SET CANTRANSCRIBE = 'N', ISREADINGPHYSICIAN = 'Y'");
+  Execute("DELETE FROM STUDYPLAYERLIST");
+  EXPECT_TRUE(Schedule("House", true));
+}
+
 // Whoever has written them: a typist, another station or a user who is gone. The title of a PDF
 // file makes it final, too.
 TEST_F(ReportRightsTest, AreMadeFinalByTheirWritersAndTheReaderOfTheExam) {
