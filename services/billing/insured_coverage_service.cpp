@@ -234,11 +234,14 @@ class TInsuredCoverageInfoService : public TZRSecureRemoteADODataModule,
 
   // The coverage that the user has just changed stays where the user has put it.
   void MoveUp(int patient, const Move& move, int changed) {
-    Execute(*this, {"UPDATE INSURANCECOVERAGE C SET COVERAGELEVELID = ?"
-                    " WHERE COVERAGELEVELID = ? AND INTERNALCOVERAGEID <> ?"
-                    " AND EXISTS(SELECT 1 FROM PATIENTCOVERAGEMAP M WHERE M.INTERNALPATIENTID = ?"
-                    " AND M.INTERNALCOVERAGEID = C.INTERNALCOVERAGEID)",
-                    move.to, move.from, changed, patient});
+    for (const int coverage :
+         Column<IntArray>(*this, {"SELECT INTERNALCOVERAGEID FROM PATIENTCOVERAGEMAP"
+                                  " WHERE INTERNALPATIENTID = ? AND INTERNALCOVERAGEID <> ?",
+                                  patient, changed})) {
+      Execute(*this, {"UPDATE INSURANCECOVERAGE SET COVERAGELEVELID = ?"
+                      " WHERE INTERNALCOVERAGEID = ? AND COVERAGELEVELID = ?",
+                      move.to, coverage, move.from});
+    }
   }
 };
 
