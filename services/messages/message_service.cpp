@@ -252,6 +252,10 @@ class TMessageService : public ClinicalDocumentOperations {
     ChangeScope([&] {
       for (const int id : old) DeleteStoredMessage(*this, id);
       DeleteForgottenAttachments(*this);
+      // Of two who deleted the last two copies at once, each still saw the other one's.
+      Execute(*this,
+              "DELETE FROM MESSAGETOUSERLIST T WHERE T.RECIPIENTLIST > 0 AND NOT EXISTS"
+              "(SELECT 1 FROM MESSAGES M WHERE M.RECIPIENTLIST = T.RECIPIENTLIST)");
     });
   }
 

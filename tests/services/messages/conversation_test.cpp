@@ -419,6 +419,16 @@ TEST_F(ConversationTest, EveryReaderSeesWhoElseHasTheLetter) {
     CoMessageService(admin_).DeleteMessage({copy.MessageID});
   }
   EXPECT_EQ(Number("SELECT COUNT(*) FROM MESSAGETOUSERLIST"), sent);
+
+  // Two who delete the last ones at once may leave the names of all.
+  ASSERT_EQ(ann.Sends(letter), "");
+  Execute("UPDATE MESSAGES SET RECIPIENTLIST = NULL WHERE MESSAGEID = :ID",
+          {{"ID", bob.Latest().MessageID}});
+  CoMessageService(ServerConnection()).CleanupMessages();
+  EXPECT_THAT(cid.Latest().ToUserList, SizeIs(4));
+  Execute("UPDATE MESSAGES SET RECIPIENTLIST = NULL");
+  CoMessageService(ServerConnection()).CleanupMessages();
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM MESSAGETOUSERLIST WHERE MESSAGEID IS NULL"), 0);
 }
 
 TEST_F(ConversationTest, ALongAbsenceIsMadeUpForInOrder) {
