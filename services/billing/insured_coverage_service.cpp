@@ -164,7 +164,9 @@ class TInsuredCoverageInfoService : public TZRSecureRemoteADODataModule,
         throw EExceptionMsg("The patient has no such insured coverage any more.");
       }
       if (ConvertCoverageLevel >= 1 && ConvertCoverageLevel <= std::ssize(kMoves)) {
-        MoveUp(InternalPatientID, kMoves[ConvertCoverageLevel - 1], key);
+        const Move& move = kMoves[ConvertCoverageLevel - 1];
+        // If the user has just put the coverage on that level, it stays there.
+        MoveUp(InternalPatientID, move, stored.CoverageLevelID == move.from ? -1 : key);
       }
       PostAccount(*this, InternalPatientID, AccountChange::Changed);
       UpdateFinancialType(*this, key, CallerName(UserName), SessionGUID());
@@ -232,12 +234,11 @@ class TInsuredCoverageInfoService : public TZRSecureRemoteADODataModule,
     return *coverage;
   }
 
-  // The coverage that the user has just changed stays where the user has put it.
-  void MoveUp(int patient, const Move& move, int changed) {
+  void MoveUp(int patient, const Move& move, int except) {
     for (const int coverage :
          Column<IntArray>(*this, {"SELECT INTERNALCOVERAGEID FROM PATIENTCOVERAGEMAP"
                                   " WHERE INTERNALPATIENTID = ? AND INTERNALCOVERAGEID <> ?",
-                                  patient, changed})) {
+                                  patient, except})) {
       Execute(*this, {"UPDATE INSURANCECOVERAGE SET COVERAGELEVELID = ?"
                       " WHERE INTERNALCOVERAGEID = ? AND COVERAGELEVELID = ?",
                       move.to, coverage, move.from});
