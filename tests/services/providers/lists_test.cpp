@@ -316,6 +316,27 @@ TEST_F(ProviderListsTest, StudiesLeaveTheirFormerPatientOnceWhicheverListGivesTh
   }
 }
 
+TEST_F(ProviderListsTest, AnOldListOfPatientsOverwritesNothingThatOthersHaveCorrected) {
+  Execute(
+      "INSERT INTO PATIENTMODULE (PATIENTID, BIRTHDATE, NOTES) VALUES ('P1', '1960-01-31', 'N')");
+  const ServiceConnection admin = LogIn("admin");
+  for (const PublishedList& list :
+       {PublishedList{"PatientProviderService", "PatientProvider"},
+        PublishedList{"DicomMoveProviderService", "MovePatientProvider"}}) {
+    const auto refusals = [&](RowSet rows, const char* name) {
+      rows.rows.at(0).Set("FAMILYNAME", name);
+      return RemoteProviders(admin, list.service)
+          .DirectAS_ApplyUpdates(list.name, rows, -1)
+          .refusals.size();
+    };
+    const RowSet old = Read(admin, list);
+    Execute("UPDATE PATIENTMODULE SET FAMILYNAME = 'CORRECTED'");
+    EXPECT_EQ(refusals(old, "OLD"), 1) << list.name;
+    EXPECT_EQ(refusals(Read(admin, list), "NEW"), 0) << list.name;
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTMODULE WHERE FAMILYNAME = 'NEW'"), 1);
+  }
+}
+
 // A patient who was merged has the conflicts of both.
 TEST_F(ProviderListsTest, ADecisionAboutAPatientEndsAllOfTheConflicts) {
   Execute("INSERT INTO PATIENTMODULE (PATIENTID, ISSUEROFPATIENTID) VALUES ('P1', 'CITY')");
