@@ -41,6 +41,8 @@ TEST_F(RecordLinksTest, PatientsAreLinkedAsTheCallerKnowsThem) {
   EXPECT_EQ(changed.ErrorCode, 24);
   EXPECT_THAT(changed.ErrorMessage,
               HasSubstr("Patient with Patient ID P3 has been updated by READER on "));
+  EXPECT_EQ(records_.CheckAndMergePatientRecords("", Known(3), Known(1)).ErrorMessage,
+            "Patient with Patient ID P3 has been updated.");
   EXPECT_EQ(records_.CheckAndLinkPatients(Known({1, 9}), failures).ErrorCode, 25);
   EXPECT_EQ(Links(), 0);
 
