@@ -1,6 +1,8 @@
 // Finds the studies that are relevant to the one that is to be read, by the rules that
 // administrators set up.
 
+#include <algorithm>
+
 #include "contract/study_match_service.h"
 #include "foundation/log.h"
 #include "host/services/registration.h"
@@ -163,7 +165,7 @@ class TStudyMatchService : public TZRSecureRemoteADODataModule, public IStudyMat
 
   TFindPriorsInfoList GetRelevantPriorsQueue(int MaxProcNum) override {
     return Rows<TFindPriorsInfoList>(
-        *this, {"SELECT * FROM FINDPRIORSQUEUE ORDER BY ENTRYID ROWS ?", MaxProcNum});
+        *this, {"SELECT * FROM FINDPRIORSQUEUE ORDER BY ENTRYID ROWS ?", std::max(MaxProcNum, 0)});
   }
 
   void DeleteRelevantPriorsQueue(int AEntryID) override {

@@ -315,6 +315,7 @@ TEST_F(StudyMatchTest, PriorsGoOutByTheRuleAndWaitWhileNobodyTakesThem) {
   CoStudyMatchService station = Station();
   station.AddRelevantPriorsQueue(Uid(1), "R");
   station.AddRelevantPriorsQueue(Uid(2), "R");
+  EXPECT_THAT(station.GetRelevantPriorsQueue(-1), IsEmpty());
   ASSERT_THAT(station.GetRelevantPriorsQueue(1), SizeIs(1));
   const TFindPriorsInfoList queue = station.GetRelevantPriorsQueue(5);
   ASSERT_THAT(queue, SizeIs(2));
