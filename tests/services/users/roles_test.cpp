@@ -122,6 +122,53 @@ TEST_F(RolesTest, ARoleKeepsItsSettingsUnderAnotherName) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM FINISHSTATUS"), transitions);
 }
 
+TEST_F(RolesTest, AFormLeftOpenGivesBackNoRightThatAColleagueHasTakenAway) {
+  using enum TPrivilegesValueType;
+  CoUserInfoService colleague{LogIn("admin")};
+  TRole role = *admin.GetRoleWithRoleName("smith");
+  role.CanBurnCD = pvtYes;
+  role = *admin.SaveAndReturnUpdatedRole(role, admin_id, 0);
+  TGroup group = *admin.GetDetailedUserWithUserID(smith_id)->Group;
+  Execute("UPDATE GROUPLIST SET ROLEID = 1");
+  UserArray users;
+  GroupArray groups;
+  RoleArray roles;
+  admin.GetAllUserGroupRoleInfo(admin_id, users, groups, roles);
+  for (const TGroup& each : groups) {
+    if (each.GroupID == group.GroupID) group = each;
+  }
+  const TGroupAccessType access = group.VisibilitySpecifier->AccessType;
+
+  const auto take_away = [&] {
+    TRole less = *colleague.GetRoleWithRoleName("smith");
+    less.CanBurnCD = pvtNo;
+    colleague.SaveAndReturnUpdatedRole(less, admin_id, 0);
+  };
+  take_away();
+  TGroup limited = group;
+  limited.VisibilitySpecifier->AccessType = TGroupAccessType::gatCanOnlyAccessOwnStudies;
+  ASSERT_NE(limited.VisibilitySpecifier->AccessType, access);
+  colleague.SaveAndReturnUpdatedGroup(limited, admin_id);
+
+  role.CanSend = pvtYes;
+  const Ref<TRole> saved = admin.SaveAndReturnUpdatedRole(role, admin_id, 0);
+  EXPECT_EQ(saved->CanBurnCD, pvtNo);
+  EXPECT_EQ(saved->CanSend, pvtYes);
+  group.GroupName = "WARD";
+  const Ref<TGroup> ward = admin.SaveAndReturnUpdatedGroup(group, admin_id);
+  EXPECT_EQ(ward->GroupName, "WARD");
+  EXPECT_EQ(ward->VisibilitySpecifier->AccessType, limited.VisibilitySpecifier->AccessType);
+
+  // Whoever sees that it is gone can give it back, also where the role is shown with a user.
+  role = *admin.SaveAndReturnUpdatedRole(role, admin_id, 0);
+  ASSERT_EQ(role.CanBurnCD, pvtYes);
+  take_away();
+  role = *admin.GetDetailedUserWithUserID(smith_id)->Role;
+  ASSERT_EQ(role.CanBurnCD, pvtNo);
+  role.CanBurnCD = pvtYes;
+  EXPECT_EQ(admin.SaveAndReturnUpdatedRole(role, admin_id, 0)->CanBurnCD, pvtYes);
+}
+
 TEST_F(RolesTest, RolesAndGroupsAreSavedByAdministrators) {
   TRole role;
   role.RoleName = "NIGHT";
