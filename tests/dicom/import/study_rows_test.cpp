@@ -340,6 +340,8 @@ TEST_F(ImportStudyRowsTest, OnlyUsersMoveAnExamToAnotherDepartmentThanTheOrdered
   EXPECT_EQ(import(8, "Oncology", false), "Oncology") << "as its newest images say";
   run("UPDATE DEPARTMENTS SET DEPTNAME = 'Surgery' WHERE DEPTNAME = 'Radiology'");
   EXPECT_EQ(import(9, "Surgery", false), "Surgery") << "another one by now";
+  run("UPDATE DEPARTMENTS SET DEPTNAME = 'Ward' WHERE DEPTNAME = 'Surgery'");
+  EXPECT_EQ(import(10, "Surgery", false), "Ward") << "the last one that was called so";
 }
 
 TEST_F(ImportStudyRowsTest, CodesThatAStudyGivesItsImagesKeepTheirScheme) {
