@@ -32,7 +32,7 @@ class GroupedReportsTest : public ReportTest {
     }
   }
 
-  void Group(const std::string& first, const std::string& other) {
+  void Group(const std::string& first, const std::string& other, bool anew = false) {
     Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 120");
     TStudyGroupRecords studies;
     for (const std::string& study : {first, other}) {
@@ -41,7 +41,7 @@ class GroupedReportsTest : public ReportTest {
       record.StudyVersion = 1000;
       record.PrimaryStudy = study == first;
     }
-    EXPECT_EQ(CoStudyGroupService(admin_).SetStudyGroupRecords(studies, "", "", false).ErrorMessage,
+    EXPECT_EQ(CoStudyGroupService(admin_).SetStudyGroupRecords(studies, "", "", anew).ErrorMessage,
               "");
   }
   StringArray Waiting(const std::string& study) {
@@ -520,12 +520,15 @@ TEST_F(GroupedReportsTest, ADictationFollowsItsExamOutOfTheGroup) {
                     " WHERE SERIESINSTANCEUID = '1.2.3.1.6'");
   };
   CoPatientStudySeriesRecordService records(admin_);
-  for (const bool is_given_away : {false, true}) {
+  enum class Way { Parted, LeftOut, GivenAway };
+  for (const Way way : {Way::Parted, Way::LeftOut, Way::GivenAway}) {
     Group(kFirst, kStudy);
     Group(kFirst, kThird);
     CoObjectStorageService(admin_).StoreObject(sound->ToBytes(), "");
     EXPECT_EQ(place(), kFirst);
-    if (is_given_away) {
+    if (way == Way::LeftOut) {
+      Group(kFirst, kThird, /*anew=*/true);
+    } else if (way == Way::GivenAway) {
       TStudyRecord study = *records.GetDetailedStudyRecordWithStudyUID(kStudy);
       study.InternalPatientID =
           records.GetDetailedStudyRecordWithStudyUID("1.2.3.4")->InternalPatientID;
@@ -533,7 +536,7 @@ TEST_F(GroupedReportsTest, ADictationFollowsItsExamOutOfTheGroup) {
     } else {
       CoStudyGroupService(admin_).DeleteStudyGroup(kFirst);
     }
-    EXPECT_EQ(place(), kStudy) << is_given_away;
+    EXPECT_EQ(place(), kStudy) << static_cast<int>(way);
     Execute("DELETE FROM GENERALSERIES WHERE SERIESINSTANCEUID = '1.2.3.1.6'");
   }
 
