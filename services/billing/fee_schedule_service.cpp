@@ -13,6 +13,7 @@
 #include "platform/lock.h"
 #include "services/base/dependants.h"
 #include "services/base/master_save.h"
+#include "services/base/shown_forms.h"
 
 namespace station {
 namespace {
@@ -46,6 +47,40 @@ const Table<TRISFeeScheduleDetailInfo> kDetails{
      .joins = "LEFT JOIN MODALITIES M ON M.MODALITYID = T.MODALITYID"
               " LEFT JOIN PROCCODES P ON P.PROCCODEID = T.PROCCODEID"}};
 
+// Which schedules a session has seen the charges of.
+ShownForms schedules_shown{TRISFeeScheduleInfo::Type, "FeeScheduleID"};
+
+TRISFeeScheduleInfo WithKey(int schedule) {
+  TRISFeeScheduleInfo key;
+  key.FeeScheduleID = schedule;
+  return key;
+}
+
+// A charge that isn't set is shown as 0, and forms send that back. The database takes a negative
+// one for not set.
+constexpr Currency kStillOpen{-1};
+constexpr Currency TRISFeeScheduleDetailInfo::*const kCharges[] = {
+    &TRISFeeScheduleDetailInfo::ModalityChargeAmount, &TRISFeeScheduleDetailInfo::ProcAllowedAmount,
+    &TRISFeeScheduleDetailInfo::ProcChargeAmount};
+
+void LeaveOpen(DbClient& db, const std::string& session, TRISFeeScheduleDetailInfo& detail) {
+  if (!schedules_shown.Find(session, WithKey(detail.FeeScheduleID)).Get()) return;
+  OpenQuery stored(db, {"SELECT MODALITYCHARGEAMOUNT, PROCALLOWEDAMOUNT, PROCCHARGEAMOUNT"
+                        " FROM FEESCHEDULEDETAILS WHERE INTERNALFEEDETAILID = ?",
+                        detail.InternalFeeDetailID});
+  if (!stored.Fetch()) return;
+  for (int i = 0; i < 3; ++i) {
+    if (detail.*kCharges[i] == Currency{} && stored[i].IsNull()) detail.*kCharges[i] = kStillOpen;
+  }
+}
+void ShowOpen(Details& details) {
+  for (TRISFeeScheduleDetailInfo& detail : details) {
+    for (const auto charge : kCharges) {
+      if (detail.*charge == kStillOpen) detail.*charge = {};
+    }
+  }
+}
+
 class TRISFeeScheduleService : public TZRSecureRemoteADODataModule, public IRISFeeScheduleService {
  public:
   void GetModalityFeeSchedulesAndDetails(Schedules& FeeScheduleInfoList,
@@ -71,6 +106,7 @@ class TRISFeeScheduleService : public TZRSecureRemoteADODataModule, public IRISF
         if (*key == 0) *key = -1;
       }
     }
+    schedules_shown.Note(SessionGUID(), WithKey(FeeScheduleID));
     return details;
   }
 
@@ -91,13 +127,17 @@ class TRISFeeScheduleService : public TZRSecureRemoteADODataModule, public IRISF
         *day = std::max(0, DayNumber(*day));
       }
     }
+    Details details = ADetailUpdatesAndInserts;
+    for (TRISFeeScheduleDetailInfo& detail : details) LeaveOpen(*this, SessionGUID(), detail);
     const TDBPostResultInfo result =
         SaveWithDetails(*this,
                         ListChanges{kSchedules, schedules, ADeletionIDs, SuccessModels,
                                     FailureModels, OldSuccessIDs},
-                        ListChanges{kDetails, ADetailUpdatesAndInserts, ADetailDeletionIDs,
-                                    DetailSuccessModels, DetailFailureModels, DetailOldSuccessIDs},
+                        ListChanges{kDetails, details, ADetailDeletionIDs, DetailSuccessModels,
+                                    DetailFailureModels, DetailOldSuccessIDs},
                         &TRISFeeScheduleDetailInfo::FeeScheduleID);
+    ShowOpen(DetailSuccessModels);
+    ShowOpen(DetailFailureModels);
     RenameDefaults(defaults);
     return result;
   }

@@ -337,6 +337,12 @@ TEST_F(ChargesTest, FeeSchedulesAreSavedWithTheirCharges) {
             "");
   EXPECT_EQ(Number("SELECT COUNT(*) FROM FEESCHEDULEDETAILS WHERE MODALITYCHARGEAMOUNT IS NULL"),
             1);
+  EXPECT_EQ(saved_details[0].ModalityChargeAmount.TenThousandths, 0);
+  CoRISFeeScheduleService(LogIn(TestDatabase::kAdministrator))  // a script that has its own data
+      .PostFeeSchedulesAndDetails({}, {}, stored, {}, saved, refused, keys, saved_details,
+                                  refused_details, detail_keys);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM FEESCHEDULEDETAILS WHERE MODALITYCHARGEAMOUNT IS NULL"),
+            0);
 
   // Two lines exchange what they charge for.
   const auto post = [&](const TRISFeeScheduleDetailInfoList& lines) {
