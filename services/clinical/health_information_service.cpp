@@ -5,6 +5,7 @@
 #include "host/exceptions.h"
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
+#include "services/base/shown_forms.h"
 #include "services/clinical/patient_details.h"
 
 namespace station {
@@ -141,14 +142,30 @@ class TRISPatientHealthInformationService : public TZRSecureRemoteADODataModule,
   List<R> Read(const Table<R>& table, int patient) {
     const List<R> records = ReadOfPatient(*this, table, SessionUserID(), patient);
     NoteList(SessionGUID(), table, patient, records);
+    FormsOf(table).Note(SessionGUID(), records);
     return records;
+  }
+
+  template <class R>
+  static ShownForms& FormsOf(const Table<R>& table) {
+    static ShownForms forms(R::Type, table.Definition().key);
+    return forms;
   }
 
   // A record is shown with the names of its codes, so one whose code the station doesn't have would
   // be lost.
   template <class R>
-  TDBPostResultInfo Post(const Table<R>& table, int patient, List<R> records) {
-    return WriteScope([&](TDBPostResultInfo&) {
+  TDBPostResultInfo Post(const Table<R>& table, int patient, const List<R>& sent) {
+    const TDBPostResultInfo result = WriteScope([&](TDBPostResultInfo&) {
+      List<R> records = sent;
+      KeepPatient(*this, patient);
+      for (const R& stored : ReadAll(*this, table, {"WHERE T.INTERNALPATIENTID = ?", patient})) {
+        for (const RecordPointer& record : records.Elements()) {
+          if (record.Get() && table.Key(*record.Get()) == table.Key(stored)) {
+            FormsOf(table).Update(SessionGUID(), *record.Get(), stored);
+          }
+        }
+      }
       ReplaceOfPatient(*this, SessionGUID(), table, patient, records);
       const List<R> shown = ReadAll(*this, table, {"WHERE T.INTERNALPATIENTID = ?", patient});
       const auto is_shown = [&](const R& record) {
@@ -159,6 +176,10 @@ class TRISPatientHealthInformationService : public TZRSecureRemoteADODataModule,
         throw EZRParamInvalidException("The station has no such problem or relationship.");
       }
     });
+    if (result.Status == TDBResultStatus::dbrsSuccess) {
+      for (const R& record : sent) FormsOf(table).NoteAgain(SessionGUID(), record);
+    }
+    return result;
   }
 
   // That a patient is known to have no problems is recorded by a code of its own.

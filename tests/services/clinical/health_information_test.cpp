@@ -76,6 +76,27 @@ TEST_F(HealthInformationTest, ListsAreReplacedAndKeepTheirKeys) {
   EXPECT_TRUE(visitor.GetPatientProblem(7).empty());
 }
 
+TEST_F(HealthInformationTest, AnOlderListUndoesNothingThatAColleagueHasChanged) {
+  AddUser("clerk");
+  Execute("UPDATE ROLELIST SET CANUPDATEPATIENTINFO = 'Y'");
+  CoRISPatientHealthInformationService colleague(LogIn("clerk"));
+  TPatientProbInfoList problems;
+  TPatientProbInfo& none = problems.Add();
+  none.PatientProbID = -1;
+  none.ProbCodeID = -1;
+  ASSERT_EQ(health_.PostPatientProblem(7, problems).ErrorMessage, "");
+
+  problems = health_.GetPatientProblem(7);
+  TPatientProbInfoList changed = colleague.GetPatientProblem(7);
+  changed[0].Status = 2;
+  ASSERT_EQ(colleague.PostPatientProblem(7, changed).ErrorMessage, "");
+  problems[0].ProbSource = "Mother";
+  for (int i = 0; i < 2; ++i) {  // the form stays open
+    ASSERT_EQ(health_.PostPatientProblem(7, problems).ErrorMessage, "");
+    EXPECT_EQ(Number("SELECT PROBLEMSTATUS FROM PATIENTPROBLEM WHERE PROBLEMSOURCE = 'Mother'"), 2);
+  }
+}
+
 TEST_F(HealthInformationTest, OfSeveralListsThatAreSavedAtOnceOneStays) {
   AddUser("clerk");
   Execute("UPDATE ROLELIST SET CANUPDATEPATIENTINFO = 'Y'");
