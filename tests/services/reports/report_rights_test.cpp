@@ -220,6 +220,17 @@ TEST_F(ReportRightsTest, AreSignedByWhomTheyWereScheduledForWhateverChangesMeanw
       " USERID = (SELECT USERID FROM USERLIST WHERE USERNAME = 'Cuddy')");
   SignWaitingReports(ServerConnection());
   EXPECT_EQ(Reports("VERIFIED = 'Y' AND OBSERVERNAME = 'House'"), 1);
+
+  constexpr const char* kLast = "1.2.3.1.8.4";
+  StoreObject(*WriteReport(kLast, "as Cuddy has dictated"), {.save_user = "Cuddy"});
+  EXPECT_TRUE(CoSignReportService(LogIn("Clerk"))
+                  .ScheduleSignReportTask(kStudy, kLast, "", 0, true, true, false));
+  Execute(
+      "UPDATE STUDYPLAYERLIST SET LASTNAME = 'Wilson',"
+      " USERID = (SELECT USERID FROM USERLIST WHERE USERNAME = 'Wilson')");
+  Execute("DELETE FROM USERLIST WHERE USERNAME = 'Cuddy'");
+  SignWaitingReports(ServerConnection());
+  EXPECT_EQ(Reports("VERIFIED = 'Y'"), 2) << "nobody is left to sign it";
 }
 
 // A user who puts a signed one into the station has signed it.
