@@ -294,7 +294,13 @@ TEST_F(ReportRightsTest, AreTitledAndReadForThoseWhoSeeTheExam) {
 }
 
 TEST_F(ReportRightsTest, AreSignedForThePatientThatTheyWereMovedTo) {
+  Execute(
+      "INSERT INTO FAXPOSTQUEUE (SOPINSTANCEUID, INTERNALSTUDYID) SELECT '1.2.3.1.8.1',"
+      " INTERNALSTUDYID FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = '1.2.3.1'");
   MoveDraft();
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM FAXPOSTQUEUE Q JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID ="
+                   " Q.INTERNALSTUDYID WHERE S.STUDYINSTANCEUID = '1.2.3.5'"),
+            1);
   EXPECT_FALSE(Schedule("House", true)) << "the report is no longer in this study";
   CoSignReportService(LogIn("House"))
       .ScheduleSignReportTask("1.2.3.5", kDraft, "", 0, true, true, false);

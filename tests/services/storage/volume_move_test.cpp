@@ -211,6 +211,11 @@ TEST_F(VolumeMoveTest, AStudyThatIsGivenToAnotherPatientTakesItsPresentFilesAlon
   CoObjectStorageService storage(admin_);
   storage.StoreObject(other.Make()->ToBytes(), "");
   SetVolumes({{"NEW", 0}, {"OLD", 0}});
+  for (const std::string queue : {"FAXPOSTQUEUE", "RPTEXPORTQUEUE"}) {
+    Execute("INSERT INTO " + queue +
+            " (SOPINSTANCEUID, VOLUMEID, LOCALFILEID) SELECT SOPINSTANCEUID, VOLUMEID, LOCALFILEID"
+            " FROM SERIESOBJECTS WHERE OBJECTNUMBER = 2");
+  }
   StartMove("NEW");
   while (!MoveObjects(ServerConnection())) continue;
 
@@ -236,6 +241,13 @@ TEST_F(VolumeMoveTest, AStudyThatIsGivenToAnotherPatientTakesItsPresentFilesAlon
   EXPECT_EQ(CountReadable(2), 2);
   EXPECT_EQ(CountFiles("OLD"), 0);
   EXPECT_EQ(CountFiles("NEW"), 3);
+  for (const std::string queue : {"FAXPOSTQUEUE", "RPTEXPORTQUEUE"}) {
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM SERIESOBJECTS O JOIN " + queue +
+                     " Q ON Q.LOCALFILEID = O.LOCALFILEID AND Q.VOLUMEID = O.VOLUMEID"
+                     " WHERE O.VOLUMEID = 'NEW'"),
+              1)
+        << queue;
+  }
 }
 
 // Another station has given the study to somebody else. This one fails to follow, and then somebody
