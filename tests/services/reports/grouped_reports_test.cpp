@@ -155,6 +155,36 @@ TEST_F(GroupedReportsTest, AnExamWaitsForItsAmendmentWhileAnotherReportIsSigned)
   EXPECT_EQ(Number("SELECT COUNT(DATETIMEADDENDUM) FROM WORKLISTDISPLAY"), 1);
 }
 
+// Front ends that sign by themselves store it for one of them.
+TEST_F(GroupedReportsTest, AnAddendumIsOneOfAllExams) {
+  Group(kFirst, kStudy);
+  Group(kFirst, kThird);
+  CoStudyGroupService groups(admin_);
+  const auto sign = [&](const std::string& uid, const std::string& study) {
+    const auto report = WriteReport(uid, "No findings");
+    report->StudyAttribute.StudyInstanceUID = study;
+    report->SeriesAttribute.SeriesInstanceUID = uid + ".1";
+    report->SRAttribute.CompleteDocument();
+    report->SRAttribute.VerifyDocument({.ObserverName = "House", .Organization = "Clinic"});
+    EXPECT_EQ(CoObjectStorageService(admin_).StoreObject(report->ToBytes(), "").Message, "");
+    groups.SetStudyListStatusOrder({study}, 200, "", "", true);
+  };
+  sign(kDraft, kStudy);
+  TAmendmentRequestInfoList requests, saved;
+  requests.Add().RequestId = -1;
+  requests[0].SourceSOPInstanceUID = kDraft;
+  CoAmendmentRequestService service(admin_);
+  for (const int status : {10, 20}) {  // refused
+    requests[0].Status = status;
+    service.PostAmendmentRequestList(kStudy, "", "", requests, true, saved);
+    requests = saved;
+  }
+  EXPECT_EQ(Number("SELECT COUNT(DATETIMEADDENDUM) FROM WORKLISTDISPLAY"), 0);
+  groups.SetStudyListStatusOrder({kFirst}, 170, "", "", true);
+  sign("1.2.3.1.8.2", kFirst);
+  EXPECT_EQ(Number("SELECT COUNT(DATETIMEADDENDUM) FROM WORKLISTDISPLAY"), 3);
+}
+
 // A colleague has opened it from the other exam, and asked for an amendment there.
 TEST_F(GroupedReportsTest, WhatIsToBeAmendedStaysWithItsReportWhenTheGroupIsDissolved) {
   Store(*WriteReport(kDraft, "No findings"));
