@@ -418,9 +418,13 @@ bool WasStoredAs(DbConnection& connection, const DbRow& study,
                     {{"STUDY", key},
                      {"PATIENTID", ZRUpperCase(arrived.PatientID)},
                      {"ISSUER", ZRUpperCase(arrived.IssuerOfPatientID)}});
-    return std::ranges::any_of(
-               owners, [&](const DbRow& owner) { return MayBeSamePerson(owner, arrived); }) ||
-           HasBelongedTo(connection, study, FindKnownPatient(connection, arrived));
+    if (std::ranges::any_of(owners,
+                            [&](const DbRow& owner) { return MayBeSamePerson(owner, arrived); }) ||
+        HasBelongedTo(connection, study, FindKnownPatient(connection, arrived))) {
+      return true;
+    }
+    // Each station makes another ID for one who comes without.
+    if (!arrived.IssuerOfPatientID.starts_with(kMadeIssuer)) return false;
   }
   DbStatement earlier(connection);
   earlier.Open(

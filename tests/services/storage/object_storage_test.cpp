@@ -1418,6 +1418,23 @@ TEST_F(ObjectStorageTest, AnExamOfAPatientWithoutAnIDStaysWholeWhenAnotherStatio
             "1.2.3.1 SMITH 2");
 }
 
+TEST_F(ObjectStorageTest, AnExamOfAPatientWithoutAnIDGoesWholeToTheOneWhoGetsIt) {
+  AddReplica("OTHER");
+  const CTImage there{.PatientID = ""};
+  Store(*there.Make());
+  const Binary image = TellOf(there.SOPInstanceUID());
+
+  ForgetAll();
+  CTImage own = there;
+  own.SeriesInstanceUID = "1.2.3.1.2";
+  Store(*own.Make());
+  GiveToNew("P9");
+  Hear(image);
+  EXPECT_EQ(Stored("SELECT S.STUDYINSTANCEUID, PATIENTID, COUNT(*) FROM PATIENTSTUDY S"
+                   " JOIN GENERALSERIES USING (INTERNALSTUDYID) GROUP BY 1, 2"),
+            "1.2.3.1 P9 2");
+}
+
 // Its images are on their way. Users of this station have corrected the patient later.
 TEST_F(ObjectStorageTest, AnIDThatDidntStayIsStillKnownWhenImagesComeUnderIt) {
   HearOfWhatBothCorrect(
