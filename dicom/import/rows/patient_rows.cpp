@@ -11,6 +11,7 @@
 #include "foundation/config/config_main.h"
 #include "foundation/config/system_settings.h"
 #include "foundation/text.h"
+#include "platform/fold_case.h"
 
 namespace station {
 namespace {
@@ -246,11 +247,25 @@ void PatientStep::ExchangeContact(Precedence precedence) {
 
   TDicomAddress address = TDicomAddress::FromFullAddress(attribute.PatientsAddress());
   as_written("ZIPCODE", address.ZipCode, ExtractAlphaNumericUpper);
-  bool is_changed = false;
-  for (const auto& [column, part] : kAddressColumns) {
-    is_changed |= Exchange(row_, column, address.*part, precedence);
+  TDicomAddress stored;
+  for (const auto& [column, part] : kAddressColumns) stored.*part = row_.AsString(column);
+  // Of two addresses, none gets parts from the other one.
+  const bool is_other = std::ranges::any_of(kAddressColumns, [&](const auto& entry) {
+    const auto& [column, part] = entry;
+    const std::string value = row_.Fit(column, address.*part);
+    return !value.empty() && !(stored.*part).empty() && !SameText(value, stored.*part);
+  });
+  if (is_other && !precedence.object_wins) {
+    changes_.Set(attribute.PatientsAddress, stored.FullAddress());
+  } else {
+    bool is_changed = false;
+    for (const auto& [column, part] : kAddressColumns) {
+      const bool is_removed = is_other && (address.*part).empty() && arrival_.options.process_all;
+      if (is_removed) row_.Set(column, DbValue());
+      is_changed |= Exchange(row_, column, address.*part, precedence);
+    }
+    if (is_changed) changes_.Set(attribute.PatientsAddress, address.FullAddress());
   }
-  if (is_changed) changes_.Set(attribute.PatientsAddress, address.FullAddress());
 
   std::vector<std::string> numbers = attribute.PatientsTelephoneNumbers();
   numbers.resize(std::max<std::size_t>(numbers.size(), 2));

@@ -126,6 +126,30 @@ TEST_F(ImportRowsTest, TheNewerOneWinsAndTheOtherFillsTheGaps) {
   EXPECT_EQ(unwelcome->PatientAttribute.PatientsName(), "SCHMIDT^ANNA^MARIA");
 }
 
+TEST_F(ImportRowsTest, AnAddressIsNotMadeOfTwo) {
+  auto first = MakeObject(1);
+  first->PatientAttribute.PatientsAddress = "Ring 1^Wien^^1010";
+  Import(*first);
+  const struct {
+    const char* arrives;
+    bool is_correction;
+    const char* stored;
+  } cases[] = {{"Gasse 2^Graz^ST^8010", false, "Ring 1^Wien^^1010"},
+               {"RING 1^WIEN^W^", false, "Ring 1^Wien^W^1010"},
+               {"Platz 3^Linz^^4020", true, "Platz 3^Linz^^4020"}};
+  int number = 1;
+  for (const auto& [arrives, is_correction, stored] : cases) {
+    SCOPED_TRACE(arrives);
+    auto object = is_correction ? MakeNewerObject(++number) : MakeObject(++number);
+    object->PatientAttribute.PatientsAddress = arrives;
+    Import(*object, {.process_all = is_correction});
+    EXPECT_EQ(Rows("SELECT ADDRESS || '^' || CITY || '^' || COALESCE(STATE, '') || '^' || ZIPCODE"
+                   " FROM PATIENTMODULE"),
+              stored);
+    EXPECT_EQ(object->PatientAttribute.PatientsAddress(), stored);
+  }
+}
+
 TEST_F(ImportRowsTest, WhatTheInformationSystemSaidStands) {
   Import(*MakeObject(1));
   DbStatement(connection_, "UPDATE PATIENTMODULE SET HL7UPDATED = 'Y'").Execute();
