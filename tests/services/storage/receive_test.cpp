@@ -797,6 +797,18 @@ TEST_F(ReceiveTest, AnExamIsNoPriorThatIsGroupedWithAnOldOne) {
               "50,210")
         << sender;
   }
+
+  // An order is done by the old images.
+  Execute("DELETE FROM RECEIVELIST");
+  Execute("DELETE FROM GENERALSERIES WHERE STUDYINSTANCEUID = '1.2.3.2'");
+  Execute(
+      "UPDATE PATIENTSTUDY SET STATUSORDER = DECODE(STUDYINSTANCEUID, '1.2.3.2', 90, 115),"
+      " EXPECTEDSTATUSORDER = DECODE(STUDYINSTANCEUID, '1.2.3.2', NULL, 210)");
+  Execute(
+      "EXECUTE BLOCK AS DECLARE UID VARCHAR(64); BEGIN"
+      " SELECT STUDYINSTANCEUID FROM PATIENTSTUDY WHERE STATUSORDER = 115 INTO UID;"
+      " EXECUTE PROCEDURE SET_STUDYSTATUS_RECEIVECOMPLETE(-1, UID, NULL); END");
+  EXPECT_EQ(Number("SELECT MIN(STATUSORDER) FROM PATIENTSTUDY"), 210);
 }
 
 // What is kept back must not be told because a script has failed.
