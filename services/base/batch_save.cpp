@@ -129,7 +129,10 @@ class Batch {
     Records rows = records;
     const auto others = std::ranges::stable_partition(
         rows, [&](const RecordPointer& row) { return table_.IsRenamed(db_, *row.Get()); });
-    if (table_.Definition().exchanges_changed_only) rows.erase(others.begin(), others.end());
+    if (table_.Definition().exchanges_changed_only) {
+      rows.erase(others.begin(), others.end());
+      if (rows.size() == 1) return;  // with nobody to exchange with
+    }
     for (const RecordPointer& row : rows) {
       table_.Vacate(db_, table_.Key(*row.Get()), options_.owner);
     }
