@@ -106,8 +106,11 @@ void CopyToStudyGroup(DbClient& db, TZRDicomObject& document,
 
 void CopyWithDraft(DbClient& db, TZRDicomObject& report, const std::string& draft_uid,
                    const std::function<void(TZRDicomObject& copy)>& store) {
+  const std::string uid = report.SeriesObjectAttribute.SOPInstanceUID();
   for (const GroupedStudy& study : OthersOfGroup(db, report.StudyAttribute.StudyInstanceUID())) {
-    if (study.IsPrimary && HasDraft(db, draft_uid, study.ID)) CopyTo(db, report, study, store);
+    if (study.IsPrimary && HasDraft(db, draft_uid, study.ID) && !HasIdentical(db, uid, study.ID)) {
+      CopyTo(db, report, study, store);
+    }
   }
 }
 

@@ -14,7 +14,8 @@ namespace station {
 void CopyToStudyGroup(DbClient& db, TZRDicomObject& document,
                       const std::function<void(TZRDicomObject& copy)>& store);
 
-// Copies a report that was made of a draft into the primary study, if that has a copy of the draft.
+// Copies a report that was made of a draft into the primary study, if that has a copy of the draft
+// and none of the report.
 void CopyWithDraft(DbClient& db, TZRDicomObject& report, const std::string& draft_uid,
                    const std::function<void(TZRDicomObject& copy)>& store);
 

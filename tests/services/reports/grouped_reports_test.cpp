@@ -705,6 +705,21 @@ TEST_F(GroupedReportsTest, OthersStayTogetherWithTheReportThatTheyShare) {
 }
 
 // Devices have titles of their own.
+TEST_F(GroupedReportsTest, ADraftIsDoneInAllExamsThoughTheStationWasStoppedWhenItHadSignedOne) {
+  Store(*WriteReport(kDraft, "No findings"));
+  Group(kFirst, kStudy);
+  EXPECT_TRUE(signing_.ScheduleSignReportTask(kStudy, kDraft, "", 0, true, true, false));
+  const LentConnection connection = BorrowConnection(*GetADODBPool());
+  struct : DbClient {
+  } client;
+  client.SetConnection(connection.get());
+  SignReport(client, kDraft, "admin", false);
+  client.SetConnection(nullptr);
+  SignWaitingReports(ServerConnection());
+  EXPECT_TRUE(Waiting(kFirst).empty());
+  EXPECT_EQ(Reports("VERIFIED = 'Y'"), 2);
+}
+
 TEST_F(GroupedReportsTest, APdfDraftIsCopiedOnce) {
   for (const std::string title : {"PRELIMINARY", "Bone density"}) {
     const auto pdf = MakePDF(kStudy + (".8." + std::to_string(title.size())));
