@@ -81,11 +81,12 @@ int PriorityNumber(DbClient& db, const std::string& word) {
 }
 
 // What others have made more urgent since then, a critical finding above all, stays so.
-bool IsMoreUrgentSince(DbClient& db, const TStudyRecord& form) {
+bool IsMoreUrgentSince(DbClient& db, const TStudyRecord& form, const TStudyRecord* known) {
   const auto priority = Value<int>(db, {"SELECT PRIORITY FROM PATIENTSTUDY"
                                         " WHERE INTERNALSTUDYID = ? AND PRIORITYSINCE > ?",
                                         form.InternalStudyID, form.StudyTimeStamp});
-  return priority && *priority < PriorityNumber(db, form.Priority);
+  return priority && *priority < PriorityNumber(db, form.Priority) &&
+         !(known && *priority == PriorityNumber(db, known->Priority));
 }
 
 constexpr struct {
@@ -116,7 +117,8 @@ bool IsChangedBy(DbClient& db, int study, const std::string& session_guid) {
 }
 
 // A form that somebody has had open for a while shows neither the status nor the people that the
-// study has got since. It isn't meant to take them away.
+// study has got since. It isn't meant to take them away, except for those that the same form has
+// brought when it was saved before.
 void AddNewerChanges(DbClient& db, TStudyRecord& form, const TDetailedStudyRecord& stored,
                      const std::string& session_guid) {
   if (!IsOlder(form, stored)) return;
@@ -125,20 +127,27 @@ void AddNewerChanges(DbClient& db, TStudyRecord& form, const TDetailedStudyRecor
         "Somebody else has changed the comments or notes of this study since you opened it.");
   }
   const TDateTime opened = form.StudyTimeStamp;
-  if (form.Status == StatusAt(db, form.InternalStudyID, opened)) form.Status = stored.Status;
-  if (IsMoreUrgentSince(db, form)) form.Priority = stored.Priority;
+  const RecordPointer shown = study_forms.Find(session_guid, form);
+  const auto* const known = static_cast<const TStudyRecord*>(shown.Get());
+  if (form.Status == (known ? known->Status : StatusAt(db, form.InternalStudyID, opened))) {
+    form.Status = stored.Status;
+  }
+  if (IsMoreUrgentSince(db, form, known)) form.Priority = stored.Priority;
   // Who reads the study by now goes on, though the form names the reader before.
   const bool keeps_reader = !IsChangedBy(db, form.InternalStudyID, session_guid);
   for (const StudyPlayer& player : ReadStudyPlayers(db, {form.InternalStudyID})) {
     if (player.PresentSince <= opened) continue;
     const TName name = NameOf(player.Person);
     if (player.PlayerType == TStudyPlayerType::sptConsultingPhysician) {
-      NameArray& consulting = form.ConsultingPhysicians;
-      const auto is_same = [&](const TName& other) { return IsSameName(name, other); };
-      if (std::ranges::none_of(std::as_const(consulting), is_same)) consulting.Add(name);
+      const auto is_in = [&](const TStudyRecord& record) {
+        return std::ranges::any_of(record.ConsultingPhysicians,
+                                   [&](const TName& other) { return IsSameName(name, other); });
+      };
+      if (!is_in(form) && !(known && is_in(*known))) form.ConsultingPhysicians.Add(name);
     }
     for (const auto& [type, person] : kStudyRoles) {
       if (type != player.PlayerType) continue;
+      if (known && IsSameName(*(known->*person), name)) continue;
       const bool is_kept = keeps_reader && type == TStudyPlayerType::sptReadingPhysician;
       if (is_kept || !HasName(*(form.*person))) *(form.*person) = name;
     }

@@ -199,7 +199,8 @@ TEST_F(RecordsTest, AFormUndoesNothingThatOthersDidWhileItWasOpen) {
   others.ConsultingPhysicians.Add().LastName = "Cole";
   others.ReadingPhysician->LastName = "Reed";
   others.Status = "COMPLETED";
-  Save(others);
+  CoPatientStudySeriesRecordService colleague{LogIn(TestDatabase::kAdministrator)};
+  colleague.SaveAndReturnUpdatedStudyRecord(others, 0, "");
   const int key = form.InternalStudyID;
   Execute("UPDATE PATIENTSTUDY SET PRIORITY = -10 WHERE INTERNALSTUDYID = :ID", {{"ID", key}});
 
@@ -234,6 +235,24 @@ TEST_F(RecordsTest, AFormUndoesNothingThatOthersDidWhileItWasOpen) {
               ThrowsMessage<std::exception>(HasSubstr("has been given to another patient")));
   saved.InternalPatientID = patient;
   EXPECT_EQ(Save(saved).InternalPatientID, patient);
+}
+
+// Though the front end goes on with what it has sent.
+TEST_F(RecordsTest, UsersTakeBackWhatTheyHaveJustSaved) {
+  TStudyRecord before = NewStudy("CHEST");
+  before.Status = "ARRIVED";
+  before = Save(before);
+  TStudyRecord form = before;
+  form.ConsultingPhysicians.Add().LastName = "Adams";
+  form.ReferringPhysician->LastName = "Reed";
+  form.Status = "COMPLETED";
+  form.Priority = "STAT";
+  EXPECT_EQ(Save(form).Status, "COMPLETED");
+  const TDetailedStudyRecord saved = Save(before);
+  EXPECT_TRUE(saved.ConsultingPhysicians.empty());
+  EXPECT_EQ(saved.ReferringPhysician->LastName, "");
+  EXPECT_EQ(saved.Status, "ARRIVED");
+  EXPECT_EQ(saved.Priority, before.Priority);
 }
 
 TEST_F(RecordsTest, AFormLeftOpenKeepsWhatAColleagueHasCorrected) {
