@@ -101,7 +101,7 @@ Ref<TDetailedPatientRecord> FindMergeCandidate(DbClient& db, const std::string& 
   return FindPatient(
       db,
       {"WHERE T.FAMILYNAME COLLATE UNICODE_CI_AI = ?"
-       "  AND UPPER(T.FAMILYNAME) = ? AND UPPER(T.GIVENNAME) = ?"
+       "  AND UPPER(T.FAMILYNAME) = ? AND UPPER(COALESCE(T.GIVENNAME, '')) = ?"
        "  AND (T.PATIENTID = STORED_PATIENTID(?))"
        "      <> (T.ISSUEROFPATIENTID = STORED_ISSUER(?))",
        last_name, ZRUpperCase(last_name), ZRUpperCase(first_name), patient_id, issuer},

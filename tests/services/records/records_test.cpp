@@ -662,6 +662,9 @@ TEST_F(RecordsTest, ReadsWhatIsThere) {
               is_candidate)
         << other << " without an issuer, which is the usual one then";
   }
+  Execute("UPDATE PATIENTMODULE SET GIVENNAME = NULL");
+  EXPECT_TRUE(records.DoesPatientRecordMergeCandidateExist("X", "", "Miller", "", found));
+  EXPECT_EQ(CoPatientRegistrationInfoService(admin).GetPatientList("Miller", "").size(), 1);
 }
 
 TEST_F(RecordsTest, WhoeverMayNotSeeAPatientLearnsNothingByGuessingTheID) {
