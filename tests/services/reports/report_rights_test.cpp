@@ -79,11 +79,18 @@ TEST_F(ReportRightsTest, AreSignedAndDeletedByWhoMay) {
   EXPECT_EQ(Reports("VERIFIED = 'Y' AND OBSERVERNAME = 'House'"), 1);
   EXPECT_FALSE(CoSignReportService(LogIn("House")).CancelSignReportTask(kDraft)) << "too late";
 
+  const StringArray queues{"SIGNQUEUE", "FAXPOSTQUEUE", "RPTEXPORTQUEUE", "EMAILQUEUE"};
   EXPECT_TRUE(Schedule("House", true));
+  for (const std::string& queue : queues) {
+    if (queue == "SIGNQUEUE") continue;
+    Execute("INSERT INTO " + queue + " (SOPINSTANCEUID) VALUES (:UID)", {{"UID", kDraft}});
+  }
   CoSignReportService(LogIn("House")).SetDeletePending(kDraft);
   SignWaitingReports(ServerConnection());
   EXPECT_EQ(Reports(), 1) << "the user's own draft is gone";
-  EXPECT_EQ(Number("SELECT COUNT(*) FROM SIGNQUEUE"), 0);
+  for (const std::string& queue : queues) {
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM " + queue), 0) << queue;
+  }
 }
 
 TEST_F(ReportRightsTest, DraftsStayTheirWritersWhoseAccountsAreMerged) {
