@@ -98,29 +98,30 @@ bool IsSomebodyElse(const DbRow& patient, const TPatientRegistrationInfo& elsewh
           DayNumber(elsewhere.BirthDate) != DayNumber(patient.AsDateTime("BIRTHDATE")));
 }
 
-// Whether the station's patient is the one of the other station, as that one was known there before
-// a correction.
-bool WasSamePerson(const DbRow& patient, const FormerPatients& former) {
-  return std::ranges::any_of(former.of_patient, [&](const TPatientRegistrationInfo& earlier) {
-    return earlier.PatientID == patient.AsString("PATIENTID") &&
-           earlier.IssuerOfPatientID == patient.AsString("ISSUEROFPATIENTID") &&
-           MayBeSamePerson(patient, earlier);
+// Whether the station's patient is one of these, whom the other station has known before a
+// correction.
+bool WasSamePerson(const DbRow& patient, const std::vector<TPatientRegistrationInfo>& earlier) {
+  return std::ranges::any_of(earlier, [&](const TPatientRegistrationInfo& each) {
+    return each.PatientID == patient.AsString("PATIENTID") &&
+           each.IssuerOfPatientID == patient.AsString("ISSUEROFPATIENTID") &&
+           MayBeSamePerson(patient, each);
   });
 }
 
 // The same, or as that one is known there now.
 bool IsSamePerson(const DbRow& patient, const TPatientRegistrationInfo& elsewhere,
                   const FormerPatients& former) {
-  return MayBeSamePerson(patient, elsewhere) || WasSamePerson(patient, former);
+  return MayBeSamePerson(patient, elsewhere) || WasSamePerson(patient, former.of_patient);
 }
 
-// A patient who has got a new ID there is here twice if new exams came under it first. With the
-// last one of the others goes what users have entered under the former ID. If it is the other way
-// round here, the new ID is this station's.
+// A patient who has got a new ID there is here twice if new exams came under it first, and so is
+// one who was merged there. With the last one of the others goes what users have entered under the
+// former ID. If it is the other way round here, the new ID is this station's.
 void JoinFormerPatient(DbClient& db, const ServiceConnection& station, int former_key, int key,
                        const FormerPatients& former) {
   const auto patient = FindPatient(*db.Connection(), former_key);
-  if (patient && WasSamePerson(*patient, former) &&
+  if (patient &&
+      (WasSamePerson(*patient, former.of_patient) || WasSamePerson(*patient, former.merged)) &&
       !Value<int>(db, {"SELECT FIRST 1 1 FROM PATIENTSTUDY S"
                        " JOIN GENERALSERIES G ON G.INTERNALSTUDYID = S.INTERNALSTUDYID"
                        " WHERE S.INTERNALPATIENTID = ?"

@@ -1331,14 +1331,45 @@ TEST_F(ObjectStorageTest,
   Execute("UPDATE PATIENTMODULE SET FAMILYNAME = 'SMITH', HL7UPDATED = 'Y'");
   const Binary told = TellOf(ct_.SeriesInstanceUID);
 
+  // Or it turns out to be somebody else's, and the next one comes.
+  for (const bool is_given : {false, true}) {
+    ForgetAll();
+    Store(*ct_.Make());
+    Hear(told);
+    CTImage next{.InstanceNumber = 2};
+    if (is_given) {
+      GiveToNew("P9");
+      next.StudyInstanceUID = "1.2.3.2";
+      next.SeriesInstanceUID = "1.2.3.2.1";
+    } else {
+      Execute("DELETE FROM PATIENTSTUDY");
+    }
+    const auto again = next.Make();
+    again->SeriesObjectAttribute.InstanceCreationDate = ConvertDateTimeToDicomDA(Now() + 2);
+    Store(*again);
+    EXPECT_EQ(Stored("SELECT FAMILYNAME FROM PATIENTMODULE WHERE PATIENTID = 'P1'"), "SMITH")
+        << is_given;
+  }
+}
+
+TEST_F(ObjectStorageTest, NothingIsLeftOfAPatientWhomAnotherStationHasCorrectedAndMerged) {
+  AddReplica("OTHER");
+  const CTImage other{
+      .PatientID = "P9", .StudyInstanceUID = "1.2.3.2", .SeriesInstanceUID = "1.2.3.2.1"};
+  for (const CTImage& image : {ct_, other}) Store(*image.Make());
+  Execute("UPDATE PATIENTMODULE SET FAMILYNAME = 'SMITH', HL7UPDATED = 'Y' WHERE PATIENTID = 'P1'");
+  const Binary renamed = TellOf(ct_.SeriesInstanceUID);
+  Execute(
+      "EXECUTE BLOCK AS DECLARE A INTEGER; DECLARE B INTEGER; BEGIN"
+      " A = (SELECT INTERNALPATIENTID FROM PATIENTMODULE WHERE PATIENTID = 'P1');"
+      " B = (SELECT INTERNALPATIENTID FROM PATIENTMODULE WHERE PATIENTID = 'P9');"
+      " EXECUTE PROCEDURE MERGEPATIENTS(A, B, 'ADMIN'); END");
+  const Binary merged = TellOf(ct_.SeriesInstanceUID);
+
   ForgetAll();
-  Store(*ct_.Make());
-  Hear(told);
-  Execute("DELETE FROM PATIENTSTUDY");
-  const auto again = CTImage{.InstanceNumber = 2}.Make();
-  again->SeriesObjectAttribute.InstanceCreationDate = ConvertDateTimeToDicomDA(Now() + 2);
-  Store(*again);
-  EXPECT_EQ(Stored("SELECT FAMILYNAME FROM PATIENTMODULE"), "SMITH");
+  for (const CTImage& image : {ct_, other}) Store(*image.Make());
+  for (const Binary& message : {renamed, merged}) Hear(message);
+  EXPECT_EQ(Stored("SELECT PATIENTID FROM PATIENTMODULE"), "P9");
 }
 
 // The settings for the other station keep its patients apart from those here.
