@@ -1424,6 +1424,23 @@ TEST_F(ObjectStorageTest, AnExamThatWasGivenToAnotherPatientElsewhereGoesThereWh
             "1.2.3.1 P9 2");
 }
 
+// That one may have moved all that this station had of the exam to another one at the same moment.
+TEST_F(ObjectStorageTest, AStationWhoseImagesJoinAnExamThatWasGivenAwayIsToldOfThat) {
+  AddReplica("OTHER");
+  CTImage there = ct_;
+  there.SeriesInstanceUID = "1.2.3.1.2";
+  Store(*there.Make());
+  const Binary image = TellOf(there.SOPInstanceUID());
+
+  ForgetAll();
+  Store(*ct_.Make());
+  GiveToNew("P9");
+  Execute("DELETE FROM REPLICATIONOBJECTQUEUE");
+  Hear(image);
+  EXPECT_EQ(Stored("SELECT SOPINSTANCEUID, CORRECTEDROWS FROM REPLICATIONOBJECTQUEUE"),
+            "1.2.3.1.2 7");
+}
+
 // Images that name the other one are on their way.
 TEST_F(ObjectStorageTest, AnExamThatBothStationsGiveAwayStaysWithTheLastPatient) {
   HearOfWhatBothCorrect([] { GiveToNew("P9"); }, [] { GiveToNew("P8"); });
