@@ -54,10 +54,11 @@ void NoteList(const std::string& session, const RecordTable& table, int internal
   SeenList* list = Find(session, table, internal_patient_id);
   if (!list) {
     if (latest_lists.size() == kMostLists) latest_lists.pop_front();
-    list = &latest_lists.emplace_back(session, &table, internal_patient_id);
+    list = &latest_lists.emplace_back(SeenList{session, &table, internal_patient_id, {}});
   }
-  for (const RecordPointer& record : records.Elements())
+  for (const RecordPointer& record : records.Elements()) {
     list->keys.insert(table.Key(*record.Get()));
+  }
 }
 
 void ReplaceOfPatient(DbClient& db, const std::string& session, const RecordTable& table,

@@ -490,8 +490,8 @@ class TUserInfoService : public TZRSecureRemoteADODataModule, public IUserInfoSe
     detailed_forms.Note(SessionGUID(), *user);
     NoteInfoAgain(user->UserID);
     role_forms.NoteAgain(SessionGUID(), *user->Role);
-    if (group_forms.Find(SessionGUID(), *user->Group)
-            .Get()) {  // whose own has more facilities here
+    // Beside a user, a group names more facilities than its own form does.
+    if (group_forms.Find(SessionGUID(), *user->Group).Get()) {
       group_forms.Note(SessionGUID(), *GetGroupWithGroupID(*this, user->GroupID));
     }
     return user;
