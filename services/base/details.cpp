@@ -18,7 +18,7 @@ std::unordered_set<std::int32_t> StoredKeys(DbClient& db, const RecordTable& tab
 
 void ReplaceRecords(DbClient& db, const RecordTable& table, SqlName column, int master,
                     RecordList& records, const Sql& among,
-                    const std::unordered_set<std::int32_t>& spared) {
+                    const std::unordered_set<std::int32_t>* shown) {
   const Sql rows{"FROM %s WHERE %s = ? AND (%s)", table.Name(), column, master, among};
   std::erase_if(records.Elements(), [](const RecordPointer& record) { return !record.Get(); });
   const bool has_key = !table.KeyColumn().empty();
@@ -32,7 +32,7 @@ void ReplaceRecords(DbClient& db, const RecordTable& table, SqlName column, int 
       if (left.erase(key)) known.insert(key);
     }
     for (const std::int32_t key : left) {
-      if (!spared.contains(key)) table.Delete(db, key);
+      if (!shown || shown->contains(key)) table.Delete(db, key);
     }
     for (const std::int32_t key : known) table.Vacate(db, key);
   } else {

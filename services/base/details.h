@@ -34,10 +34,10 @@ void HandOut(List<D> details, std::int32_t D::*master, List<M>& masters,
 // Makes the records the details of one master, which `column` names: among its rows for which
 // `among` holds, those that the records know by their keys are updated, so that what records don't
 // carry survives; the others are deleted, and new records inserted. The records get the keys of
-// their rows and that of their master. Rows with the keys in `spared` stay.
+// their rows and that of their master. If there is `shown`, rows with other keys aren't deleted.
 void ReplaceRecords(DbClient& db, const RecordTable& table, SqlName column, int master,
                     RecordList& records, const Sql& among = {"1 = 1"},
-                    const std::unordered_set<std::int32_t>& spared = {});
+                    const std::unordered_set<std::int32_t>* shown = nullptr);
 
 //   Replace(*this, kContacts, "INTERNALPATIENTID", id, contacts, {"STATUS <> 'I'"});
 template <class R>

@@ -37,15 +37,6 @@ std::optional<Keys> SeenKeys(const std::string& session, const RecordTable& tabl
   return list ? std::optional(list->keys) : std::nullopt;
 }
 
-Keys StoredKeys(DbClient& db, const RecordTable& table, int patient) {
-  Keys keys;
-  const BoundSql select{"SELECT " + table.KeyColumn() + " FROM " +
-                            std::string(table.Name().Text()) + " WHERE INTERNALPATIENTID = ?",
-                        {patient}};
-  for (OpenQuery row(db, select); row.Fetch();) keys.insert(row[0].AsInteger());
-  return keys;
-}
-
 }  // namespace
 
 void NoteList(const std::string& session, const RecordTable& table, int internal_patient_id,
@@ -66,15 +57,8 @@ void ReplaceOfPatient(DbClient& db, const std::string& session, const RecordTabl
   RequireChangeScope(db);
   KeepPatient(db, internal_patient_id);
   const std::optional<Keys> seen = SeenKeys(session, table, internal_patient_id);
-  Keys arrived;
-  if (seen) {
-    arrived = StoredKeys(db, table, internal_patient_id);
-    std::erase_if(arrived, [&](std::int32_t key) { return seen->contains(key); });
-    for (const RecordPointer& record : records.Elements()) {
-      if (record.Get()) arrived.erase(table.Key(*record.Get()));
-    }
-  }
-  ReplaceRecords(db, table, "INTERNALPATIENTID", internal_patient_id, records, {"1 = 1"}, arrived);
+  ReplaceRecords(db, table, "INTERNALPATIENTID", internal_patient_id, records, {"1 = 1"},
+                 seen ? &*seen : nullptr);
   if (seen) NoteList(session, table, internal_patient_id, records);
 }
 
