@@ -412,7 +412,8 @@ BEGIN
 END^
 
 -- The user who was called so at that time, for what somebody has written then. A name that one user has given
--- up may be another one's by now. Whose account was deleted may have got a new one with the same name.
+-- up may be another one's by now. Whose account was deleted may have got a new one with the name of the old
+-- one.
 CREATE OR ALTER FUNCTION USER_CALLED_AT (USERNAME VARCHAR(256), MOMENT TIMESTAMP)
 RETURNS INTEGER
 AS
@@ -426,17 +427,22 @@ BEGIN
             U.USERID NULLS LAST
     INTO USERID;
   RETURN COALESCE((SELECT U.USERID FROM USERLIST U WHERE U.USERID = :USERID),
-                  (SELECT U.USERID FROM USERLIST U WHERE U.USERNAME = :USERNAME),
+                  (SELECT U.USERID FROM USERLIST U
+                    WHERE U.USERNAME = (SELECT FIRST 1 L.USERNAME FROM USERNAMEHISTORY L
+                                         WHERE L.USERID = :USERID AND L.MERGEDUSERID IS NULL
+                                         ORDER BY L.SINCE DESC NULLS LAST)),
                   USERID);
 END^
 
--- Under which name that user goes on with it.
+-- Under which name that user goes on with it. What belongs to nobody any more doesn't become that of somebody
+-- who has the name now.
 CREATE OR ALTER FUNCTION NAME_OF_WRITER (USERNAME VARCHAR(256), MOMENT TIMESTAMP)
 RETURNS VARCHAR(256)
 AS
 BEGIN
   RETURN COALESCE(
     (SELECT U.USERNAME FROM USERLIST U WHERE U.USERID = USER_CALLED_AT(:USERNAME, :MOMENT)),
+    (SELECT 'SYSTEM' FROM USERLIST U WHERE U.USERNAME = :USERNAME),
     USERNAME);
 END^
 

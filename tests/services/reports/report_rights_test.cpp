@@ -153,6 +153,18 @@ TEST_F(ReportRightsTest, DraftsStayTheirWritersWhoseAccountIsMadeAnew) {
   EXPECT_TRUE(Schedule("House", true));
 }
 
+TEST_F(ReportRightsTest, DraftsOfAUserWhoIsGoneDontFallToWhoeverHasAFormerName) {
+  AddPhysician("Wilson", "ISREADINGPHYSICIAN");
+  Execute("UPDATE ROLELIST SET CANTRANSCRIBE = 'N'");
+  Execute("DELETE FROM STUDYPLAYERLIST");
+  Execute("UPDATE USERLIST SET USERNAME = 'Gregory' WHERE USERNAME = 'House'");
+  Execute("UPDATE USERLIST SET USERNAME = 'House' WHERE USERNAME = 'Wilson'");
+  Execute("DELETE FROM USERLIST WHERE USERNAME = 'Gregory'");
+  EXPECT_THROW(Schedule("House", true), EROException);
+  AddPhysician("Gregory", "ISREADINGPHYSICIAN");
+  EXPECT_TRUE(Schedule("Gregory", true));
+}
+
 // Whoever has written them: a typist, another station or a user who is gone. The title of a PDF
 // file makes it final, too.
 TEST_F(ReportRightsTest, AreMadeFinalByTheirWritersAndTheReaderOfTheExam) {
