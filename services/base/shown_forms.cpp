@@ -1,16 +1,13 @@
 #include "services/base/shown_forms.h"
 
 #include <algorithm>
-#include <cstddef>
-#include <cstdint>
+#include <bit>
 
 #include "platform/vcl_types.h"
 #include "services/base/same_record.h"
 
 namespace station {
 namespace {
-
-constexpr std::size_t kMostForms = 500;  // a facility's has all its users
 
 bool IsAbsentList(const Record& record, const Member& member) {
   return member.kind == ValueKind::RecordList &&
@@ -24,31 +21,34 @@ bool HasVersion(const Record& record, const Member& version) {
              : *static_cast<const std::int32_t*>(version.In(&record)) > 0;
 }
 
-// Two changes may be a millisecond apart.
-bool IsSameVersion(const Record& form, const Record& other, const Member& version) {
-  const auto time = [&](const Record& record) {
-    return *static_cast<const TDateTime*>(version.In(&record));
-  };
-  return version.kind == ValueKind::DateTime ? time(form) == time(other)
-                                             : IsSameMember(form, other, version);
-}
-
 }  // namespace
 
 void ShownForms::Note(const std::string& session, const Record& record) {
   if (version_ && !HasVersion(record, *version_)) return;
-  Shown shown{session, RecordPointer(type_.clone(record))};
+  Shown latest{.record = RecordPointer(type_.clone(record)), .earlier_lists = {}, .turn = {}};
   const MutexLock lock(mutex_);
-  std::erase_if(latest_, [&](const Shown& other) { return IsAbout(other, session, record); });
-  latest_.push_back(std::move(shown));
-  if (latest_.size() > kMostForms) latest_.pop_front();
+  const auto [entry, is_first] = shown_.try_emplace(IdOf(session, record));
+  auto& [id, shown] = *entry;
+  if (!is_first) {
+    turns_.erase(shown.turn);
+    for (const Member& member : type_.members) {
+      if (version_ || !IsAbsentList(record, member) || IsAbsentList(*shown.record.Get(), member)) {
+        continue;
+      }
+      CopyMember(*shown.record.Get(), *latest.record.Get(), member);
+      latest.earlier_lists.insert(&member);
+    }
+  }
+  latest.turn = turns_.insert(turns_.end(), &id);
+  shown = std::move(latest);
+  if (shown_.size() > most_) {
+    shown_.erase(shown_.find(*turns_.front()));
+    turns_.pop_front();
+  }
 }
 
 void ShownForms::Note(const std::string& session, const RecordList& records) {
-  const Values<RecordPointer>& all = records.Elements();
-  for (std::size_t i = all.size() - std::min(all.size(), kMostForms); i < all.size(); ++i) {
-    Note(session, *all[i].Get());
-  }
+  for (const RecordPointer& record : records.Elements()) Note(session, *record.Get());
 }
 
 void ShownForms::NoteAgain(const std::string& session, const Record& record) {
@@ -57,32 +57,46 @@ void ShownForms::NoteAgain(const std::string& session, const Record& record) {
 
 RecordPointer ShownForms::Find(const std::string& session, const Record& form) {
   const MutexLock lock(mutex_);
-  const auto shown = std::ranges::find_if(
-      latest_, [&](const Shown& other) { return IsAbout(other, session, form); });
-  return shown == latest_.end() ? RecordPointer() : shown->record;
+  const auto shown = shown_.find(IdOf(session, form));
+  return shown == shown_.end() ? RecordPointer() : shown->second.record;
 }
 
 bool ShownForms::IsAsShown(const std::string& session, const Record& stored) {
   const RecordPointer shown = Find(session, stored);
-  return shown.Get() && IsSameRecord(*shown.Get(), stored, type_);
+  return shown.Get() && std::ranges::all_of(type_.members, [&](const Member& member) {
+           return IsAbsentList(*shown.Get(), member) || IsSameMember(*shown.Get(), stored, member);
+         });
 }
 
 void ShownForms::Update(const std::string& session, Record& form, const Record& stored) {
-  const RecordPointer shown = Find(session, form);
-  if (!shown.Get() || !IsSameMember(form, stored, key_)) return;  // it may be gone
+  if (!IsSameMember(form, stored, key_)) return;  // it may be gone
+  const MutexLock lock(mutex_);
+  const auto found = shown_.find(IdOf(session, form));
+  if (found == shown_.end()) return;
+  const Record& shown = *found->second.record.Get();
+  const auto is_of_another_form = [&](const Member& member) {
+    return IsAbsentList(shown, member) ||
+           (IsAbsentList(form, member) && found->second.earlier_lists.contains(&member));
+  };
   for (const Member& member : type_.members) {
-    if (&member != version_ && !IsAbsentList(*shown.Get(), member) &&
-        IsSameMember(form, *shown.Get(), member)) {
+    if (&member != version_ && !is_of_another_form(member) && IsSameMember(form, shown, member)) {
       CopyMember(stored, form, member);
     }
   }
 }
 
-bool ShownForms::IsAbout(const Shown& shown, const std::string& session,
-                         const Record& record) const {
-  const Record& other = *shown.record.Get();
-  return shown.session == session && IsSameMember(record, other, key_) &&
-         (!version_ || IsSameVersion(record, other, *version_));
+ShownForms::Id ShownForms::IdOf(const std::string& session, const Record& record) const {
+  const auto number = [&](const Member& member) {
+    return *static_cast<const std::int32_t*>(member.In(&record));
+  };
+  std::int64_t version = 0;
+  if (version_) {
+    version =
+        version_->kind == ValueKind::DateTime
+            ? std::bit_cast<std::int64_t>(*static_cast<const TDateTime*>(version_->In(&record)))
+            : number(*version_);
+  }
+  return {session, number(key_), version};
 }
 
 }  // namespace station

@@ -1,8 +1,13 @@
 #pragma once
 
-#include <deque>
+#include <cstddef>
+#include <cstdint>
+#include <list>
+#include <map>
+#include <set>
 #include <string>
 #include <string_view>
+#include <tuple>
 
 #include "platform/lock.h"
 #include "platform/rpc/record_type.h"
@@ -21,15 +26,20 @@ namespace station {
 // session hasn't read, such as those that a script puts together itself.
 class ShownForms {
  public:
+  static constexpr std::size_t kMostForms = 500;
+
   // `key` and `version` name members. Without a version, a session's last form of a record counts.
-  explicit ShownForms(const RecordType& type, std::string_view key, std::string_view version = {})
+  // Where lists of all records are forms, too, `most` has to be more than such a list has.
+  explicit ShownForms(const RecordType& type, std::string_view key, std::string_view version = {},
+                      std::size_t most = kMostForms)
       : type_(type),
         key_(*type.Find(key)),
-        version_(version.empty() ? nullptr : type.Find(version)) {}
+        version_(version.empty() ? nullptr : type.Find(version)),
+        most_(most) {}
 
   // Whatever gives a session such a record without a version has to note it. Otherwise a value that
   // the user has put back would look like one that the user has left alone. A list that is absent
-  // wasn't asked for, so what the form says there is saved.
+  // wasn't asked for: what an earlier form has shown there still counts, but for that one only.
   void Note(const std::string& session, const Record& record);
   void Note(const std::string& session, const RecordList& records);
 
@@ -39,24 +49,28 @@ class ShownForms {
   // Returns the form as it was shown, or nothing if the station doesn't remember.
   RecordPointer Find(const std::string& session, const Record& form);
 
-  // Whether the session has been shown all that is stored.
+  // Whether the session has been shown what is stored, apart from lists that it hasn't asked for.
   bool IsAsShown(const std::string& session, const Record& stored);
 
   // Gives the form what is stored by now, where it is as it was shown.
   void Update(const std::string& session, Record& form, const Record& stored);
 
  private:
+  using Id = std::tuple<std::string, std::int32_t, std::int64_t>;  // session, key and version
   struct Shown {
-    std::string session;
     RecordPointer record;
+    std::set<const Member*> earlier_lists;  // which the latest form doesn't have
+    std::list<const Id*>::iterator turn;
   };
-  bool IsAbout(const Shown& shown, const std::string& session, const Record& record) const;
+  Id IdOf(const std::string& session, const Record& record) const;
 
   const RecordType& type_;
   const Member& key_;
   const Member* const version_;
+  const std::size_t most_;
   Mutex mutex_;
-  std::deque<Shown> latest_ GUARDED_BY(mutex_);
+  std::map<Id, Shown> shown_ GUARDED_BY(mutex_);
+  std::list<const Id*> turns_ GUARDED_BY(mutex_);  // the oldest first
 };
 
 }  // namespace station

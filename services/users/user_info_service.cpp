@@ -34,7 +34,7 @@ constexpr int kForeignKey = 4;  // the ErrorCode of a reference to a row that is
 Mutex naming;
 
 ShownForms user_forms{TUserInfo::Type, "InternalUserID"};
-ShownForms detailed_forms{TUser::Type, "UserID"};
+ShownForms detailed_forms{TUser::Type, "UserID", {}, 10'000};  // listed with all the others
 ShownForms role_forms{TRole::Type, "RoleID"};
 ShownForms group_forms{TGroup::Type, "GroupID"};
 
@@ -315,6 +315,8 @@ class TUserInfoService : public TZRSecureRemoteADODataModule, public IUserInfoSe
     TUser user = AModifiedUser;
     RefuseIf(!Administrator(AnAdminUserID),
              "You cannot update a User without the 'Admin' privilege");
+    const MutexLock turn(naming);
+    detailed_forms.Update(SessionGUID(), user, *Detailed(user.UserID));
     RefuseIf(
         Trim(user.UserName).empty() || (user.UserPassword.empty() && !user.ADUser) ||
             Trim(user.LastName).empty() || user.GroupID <= 0 || user.RoleID <= 0,
@@ -325,8 +327,6 @@ class TUserInfoService : public TZRSecureRemoteADODataModule, public IUserInfoSe
     RefuseIf(namesake && *namesake != user.UserID,
              "Username, " + user.UserName +
                  ", conflicts with an existing username. User cannot be saved.");
-    const MutexLock turn(naming);
-    detailed_forms.Update(SessionGUID(), user, *Detailed(user.UserID));
     const bool knows_info =
         user_forms.IsAsShown(SessionGUID(), Shown(ReadUserInfo(*this, user.UserID)));
     RefuseIf(IsNameOfAnother(user, user.UserID),

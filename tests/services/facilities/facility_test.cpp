@@ -178,6 +178,29 @@ TEST_F(FacilityTest, AFormLeftOpenKeepsWhatAColleagueHasSaved) {
   }
 }
 
+TEST_F(FacilityTest, AFormLeftOpenKeepsUsersAndDepartmentsAlsoWhenItIsReadAgainWithoutThem) {
+  TFacilityInfo form = Add("EAST");
+  const int id = form.InternalFacilityID;
+  form.City = "Bonn";
+  ASSERT_EQ(facilities_.UpdateFacility(form, false, false).ErrorMessage, "");
+  facilities_.GetFacilityWithOptions(id, false, false);
+
+  CoFacilityInfoService colleague(LogIn(TestDatabase::kAdministrator));
+  TFacilityInfo east = colleague.GetFacility(id);
+  east.UserFacilityList.Add().InternalUserID = AddUser("clerk");
+  TDepartmentInfo& department = east.DepartmentList.Add();
+  department.DepartmentName = "MR";
+  department.InternalDepartmentID = -1;
+  ASSERT_EQ(colleague.UpdateFacility(east, true, false).ErrorMessage, "");
+
+  form.City = "Berlin";
+  ASSERT_EQ(facilities_.UpdateFacility(form, true, false).ErrorMessage, "");
+  east = colleague.GetFacility(id);
+  EXPECT_EQ(east.City, "Berlin");
+  EXPECT_THAT(east.UserFacilityList, SizeIs(1));
+  EXPECT_THAT(east.DepartmentList, SizeIs(2));
+}
+
 TEST_F(FacilityTest, WhatACallerSendsIsSavedWhereNoFormHasShownIt) {
   TFacilityInfo east = Add("EAST");
   const int id = east.InternalFacilityID;

@@ -276,6 +276,32 @@ TEST_F(UserRecordsTest, AFormLeftOpenKeepsWhatAColleagueHasSaved) {
   EXPECT_EQ(stored("TRUE"), 1);
 }
 
+TEST_F(UserRecordsTest, AFormLeftOpenKeepsItAlsoWhenAllUsersAreListedMeanwhile) {
+  Execute(R"(
+      INSERT INTO USERLIST (USERID, USERNAME, LASTNAME, GROUPID, ROLEID)
+      SELECT FIRST 600 10000 + N, 'u' || N, N, GROUPID, ROLEID
+        FROM (SELECT ROW_NUMBER() OVER () AS N FROM RDB$RELATION_FIELDS)
+        JOIN USERLIST ON USERNAME = 'smith')");
+  const TDetailedUser form = *admin.GetDetailedUserWithUserID(smith_id);
+  UserArray users;
+  GroupArray groups;
+  RoleArray roles;
+  admin.GetAllUserGroupRoleInfo(admin_id, users, groups, roles);
+
+  CoUserInfoService colleague{LogIn("admin")};
+  TUserInfo smith = colleague.GetUser(smith_id);
+  smith.Status = "INACTIVE";
+  smith.Username = "smythe";
+  smith.UserFacilityList.Add().InternalFacilityID = 7;
+  ASSERT_EQ(Save(colleague, smith), TDBResultStatus::dbrsSuccess);
+  Execute("UPDATE USERLIST SET USERNAME = 'smith' WHERE USERID = 10001");
+
+  const Ref<TDetailedUser> saved = admin.SaveAndReturnUpdatedUser(form, admin_id);
+  EXPECT_EQ(saved->Status, "INACTIVE");
+  EXPECT_EQ(saved->UserName, "smythe");
+  EXPECT_THAT(saved->UserFacilityList, ::testing::SizeIs(1));
+}
+
 TEST_F(UserRecordsTest, WhatACallerSendsIsSavedWhereNoFormHasShownIt) {
   CoUserInfoService colleague{LogIn("admin")};
   const auto change = [&](const char* notes) {
