@@ -249,9 +249,11 @@ OFCondition TPresentationState::setDefaultPresentationLUTShape() {
 }
 
 void TPresentationState::writeHardcopyImageAttributes(DcmItem& dataset) {
-  constexpr Attribute kPatient[] = {
-      {0x0010, 0x0010}, {0x0010, 0x0020}, {0x0010, 0x0030}, {0x0010, 0x0040}};
-  attributes.copy_to(dataset, kPatient);
+  // Put as texts, which come out in the character set of the print.
+  const char* name = attributes.text(DCM_PatientName);
+  PutStringElement(DCM_PatientName, name ? name : "^^^^", &dataset);
+  for (const DcmTagKey& tag : {DCM_PatientID, DCM_PatientBirthDate, DCM_PatientSex})
+    PutStringElement(tag, attributes.text(tag), &dataset);
   delete dataset.remove(DCM_SourceImageSequence);
   const auto add_source = [&](const char* sop_class_uid, const char* sop_instance_uid) {
     DcmItem* source = AppendSequenceItem(&dataset, DCM_SourceImageSequence);

@@ -255,6 +255,33 @@ TEST(PresentationState, WritesAWholeObjectIntoANewOne) {
   EXPECT_STREQ(text_in(object, DCM_PatientName), "Doe^Jane");
 }
 
+// Printers go by the character set that the print declares.
+TEST(PresentationState, NamesPatientAndImagesOnPrints) {
+  const ObjectOwner image = make_image("1.2.3.1"), object(DCMNewDDO()), print(DCMNewDDO());
+  DCMSetDICOMTagStr(&dataset_of(image), 0x0010, 0x0010, "Müller^Ö");
+  const PresentationStateOwner state = make_state(image, object);
+  ASSERT_TRUE(TPresentationState_attachImage(state.get(), image.get(), 0));
+  dataset_of(print).putAndInsertString(DCM_SpecificCharacterSet, "ISO_IR 100");
+  ASSERT_TRUE(TPresentationState_writeHardcopyImageAttributes(state.get(), &dataset_of(print)));
+
+  const station::TempFolder folder;
+  const std::string path = folder / "print.dcm";
+  ASSERT_TRUE(DCMSaveDDO(print.get(), path.c_str()));
+  DcmFileFormat file;
+  ASSERT_TRUE(file.loadFile(path.c_str()).good());
+  OFString text;
+  file.getDataset()->findAndGetOFString(DCM_PatientName, text);
+  EXPECT_EQ(text, "M\xfcller^\xd6");
+  DcmItem* source = nullptr;
+  ASSERT_TRUE(file.getDataset()->findAndGetSequenceItem(DCM_SourceImageSequence, source).good());
+  source->findAndGetOFString(DCM_ReferencedSOPInstanceUID, text);
+  EXPECT_EQ(text, "1.2.3.1");
+
+  const PresentationStateOwner unnamed(TPresentationState_new());
+  ASSERT_TRUE(TPresentationState_writeHardcopyImageAttributes(unnamed.get(), &dataset_of(print)));
+  EXPECT_STREQ(text_in(print, DCM_PatientName), "^^^^");
+}
+
 // Styles, groups and compound graphics that this library doesn't draw.
 TEST(PresentationState, KeepsWhatOtherMakersDrawWith) {
   const ObjectOwner image = make_image("1.2.3.1");
