@@ -5,6 +5,7 @@
 #include "host/exceptions.h"
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
+#include "services/base/shown_forms.h"
 #include "services/base/table.h"
 
 namespace station {
@@ -20,12 +21,18 @@ const Table<TEmployerInfo> kEmployers{{.name = "EMPLOYER",
                                                {"ZipCode", 10, Keep::End},
                                                {"Country", 16, Keep::End}}}};
 
+ShownForms employer_forms{TEmployerInfo::Type, "EmployerID"};
+
 class TEmployerInfoService : public TZRSecureRemoteADODataModule, public IEmployerInfoService {
  public:
   TEmployerInfo GetEmployer(int AEmployerID) override {
     Ref<TEmployerInfo> employer =
         ReadOne(*this, kEmployers, {"WHERE T.EMPLOYERID = ?", AEmployerID});
-    if (!employer) employer->EmployerID = -1;
+    if (employer) {
+      employer_forms.Note(SessionGUID(), *employer);
+    } else {
+      employer->EmployerID = -1;
+    }
     return *employer;
   }
 
@@ -37,11 +44,18 @@ class TEmployerInfoService : public TZRSecureRemoteADODataModule, public IEmploy
   }
 
   TDBPostResultInfo UpdateEmployer(const TEmployerInfo& AEmployerInfo) override {
-    return WriteScope([&](TDBPostResultInfo&) {
-      if (!kEmployers.Update(*this, AEmployerInfo)) {
-        throw EExceptionMsg("The employer has been deleted.");
-      }
+    const TDBPostResultInfo result = WriteScope([&](TDBPostResultInfo&) {
+      const Ref<TEmployerInfo> stored = ReadOne(
+          *this, kEmployers, {"WHERE T.EMPLOYERID = ? WITH LOCK", AEmployerInfo.EmployerID});
+      if (!stored) throw EExceptionMsg("The employer has been deleted.");
+      TEmployerInfo employer = AEmployerInfo;
+      employer_forms.Update(SessionGUID(), employer, *stored);
+      kEmployers.Update(*this, employer);
     });
+    if (result.Status == TDBResultStatus::dbrsSuccess) {
+      employer_forms.NoteAgain(SessionGUID(), AEmployerInfo);
+    }
+    return result;
   }
 
   TDBPostResultInfo AddEmployer(const TEmployerInfo& EmployerInfoIn,

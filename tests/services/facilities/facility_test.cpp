@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "contract/employer_info_service.h"
 #include "contract/examination_settings_info_service.h"
 #include "contract/facility_info_service.h"
 #include "contract/insurance_company_service.h"
@@ -562,6 +563,42 @@ TEST_F(FacilityTest, InsuranceCompaniesAreFoundAndKeptWhileTheyPay) {
   int type = 0;
   EXPECT_EQ(companies.DependantsExistByInsuranceCompany({999, stored.CompanyID}, type), 1);
   EXPECT_EQ(type, 4);
+}
+
+TEST_F(FacilityTest, AnOlderFormOfAPayerKeepsWhatAColleagueHasChanged) {
+  const ServiceConnection colleague = LogIn(TestDatabase::kAdministrator);
+  CoEmployerInfoService employers(admin_), other_employers(colleague);
+  TEmployerInfo employer;
+  employer.EmployerName = "Acme";
+  employer.FaxNumber = "1";
+  employers.AddEmployer(employer, employer);
+  const int id = employer.EmployerID;
+  employer = employers.GetEmployer(id);
+  TEmployerInfo newer = other_employers.GetEmployer(id);
+  newer.FaxNumber = "2";
+  EXPECT_EQ(other_employers.UpdateEmployer(newer).Status, kSuccess);
+  for (const char* city : {"Bonn", "Kiel"}) {
+    employer.City = std::string(city);
+    EXPECT_EQ(employers.UpdateEmployer(employer).Status, kSuccess);
+    const TEmployerInfo stored = other_employers.GetEmployer(id);
+    EXPECT_EQ(stored.City + stored.FaxNumber, city + std::string("2"));
+  }
+
+  CoInsuranceCompanyService companies(admin_), other_companies(colleague);
+  TInsuranceCompanyInfo company;
+  company.CompanyName = "Acme Health";
+  company.FeeScheduleID = -1;
+  companies.AddInsuranceCompany(company, company);
+  company = companies.GetInsuranceCompanyList()[0];
+  TInsuranceCompanyInfo newer_company = other_companies.GetInsuranceCompany(company.CompanyID);
+  newer_company.City = "Kiel";
+  newer_company.ActiveStatus = true;
+  EXPECT_EQ(other_companies.UpdateInsuranceCompany(newer_company).Status, kSuccess);
+  company.State = "SH";
+  EXPECT_EQ(companies.UpdateInsuranceCompany(company).Status, kSuccess);
+  company = companies.GetInsuranceCompany(company.CompanyID);
+  EXPECT_EQ(company.State + company.City, "SHKiel");
+  EXPECT_TRUE(company.ActiveStatus);
 }
 
 // There may be a hundred thousand of them.
