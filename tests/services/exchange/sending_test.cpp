@@ -860,6 +860,49 @@ TEST_F(SendingTest, AStationIsSentToWithinItsHoursUnlessItIsUrgent) {
   }
 }
 
+TEST_F(SendingTest, AStationThatDoesntRespondHoldsUpNoOther) {
+  Execute("UPDATE OR INSERT INTO SENDSERVICE (SERVICEID, MAXASSOCIATION) VALUES (7, 2)");
+  for (const auto& [study, service] : {std::pair(11, 7), {12, 7}, {13, 7}, {14, 8}}) {
+    Insert("TRANSMITSTUDYLIST",
+           {{"SERVICEID", service}, {"STUDYINSTANCEUID", Uid(study)}, {"PRIORITY", 5}});
+  }
+  const auto take = [](int study) {
+    Execute("EXECUTE PROCEDURE SET_TRANSMITLIST_THREAD(7, '" + Uid(study) + "', 1)");
+  };
+  const char* const waiting = "SELECT COUNT(*) FROM GET_TRANSMIT_STUDY";
+  take(11);
+  EXPECT_EQ(Number(waiting), 3);
+  take(12);
+  EXPECT_EQ(Number(waiting), 1) << "the other station's";
+  EXPECT_THROW(take(13), std::exception);
+
+  const std::string became =
+      "UPDATE TRANSMITSTUDYLIST SET THREADID = NULL, STATUS = :STATUS,"
+      " TIMESTARTED = DATEADD(CAST(:MINUTES AS INTEGER) MINUTE TO CURRENT_TIMESTAMP)"
+      " WHERE STUDYINSTANCEUID = '" +
+      Uid(11) + "'";
+  for (const auto& [status, minutes, expected] :
+       {std::tuple(-2, -1, 2), {-2, -6, 3}, {3, -60, 2}, {3, -1500, 3}, {-100, -1500, 2}}) {
+    Execute(became, {{"STATUS", status}, {"MINUTES", minutes}});
+    EXPECT_EQ(Number(waiting), expected) << status << " for " << minutes;
+  }
+  Execute("UPDATE TRANSMITSTUDYLIST SET TIMESTARTED = DATEADD(-25 HOUR TO TIMESTARTED)");
+  EXPECT_EQ(Number(waiting), 3) << "who took it has died";
+  take(12);
+  EXPECT_EQ(Number(waiting), 2);
+}
+
+TEST_F(SendingTest, AnImageThatAlwaysFailsHoldsUpNoOtherStudy) {
+  CoStudyTransmitService(admin_).SendStudy(0, "Clinic", Uid(1), "", 5, false, false, 0);
+  Execute("EXECUTE PROCEDURE SET_TRANSMITLIST_THREAD(7, '" + Uid(1) + "', 1)");
+  Execute("EXECUTE PROCEDURE SET_TRANSMITDETAIL_STATUS('1.1.1', 7, 2)");
+  Execute("EXECUTE PROCEDURE SET_TRANSMITDETAIL_STATUS('1.1.2', 7, -1)");
+  Execute("EXECUTE PROCEDURE TRANSMITSTUDY_COMPLETE('" + Uid(1) + "', 7, 1)");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM GET_TRANSMIT_STUDY"), 0);
+  EXPECT_EQ(Number("SELECT NUMFAILURES FROM TRANSMITSTUDYLIST WHERE STATUS = -1"), 1);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM TRANSMITLIST"), 1);
+}
+
 TEST_F(SendingTest, AnUrgentExamDoesntWaitForTheCopiesOfOtherStations) {
   for (const auto& [service, priority] : {std::pair(7, 20), {8, 10}, {7, 0}}) {
     Execute("UPDATE OR INSERT INTO SERVICELIST (SERVICEID) VALUES (:ID) MATCHING (SERVICEID)",
