@@ -903,6 +903,18 @@ TEST_F(SendingTest, AnImageThatAlwaysFailsHoldsUpNoOtherStudy) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM TRANSMITLIST"), 1);
 }
 
+TEST_F(SendingTest, TheArchiveIsAskedAgainForAnExamThatSomebodyWantsToSee) {
+  Execute(
+      "UPDATE OR INSERT INTO CONFIG (USERNAME, ITEM, STRVALUE)"
+      " VALUES ('SYSTEM', 'Archive SiteID', 'Clinic') MATCHING (USERNAME, ITEM)");
+  for (int time = 0; time < 2; ++time) {
+    Execute("EXECUTE PROCEDURE ADD_RETRIEVEQUEUE('1.1.1')");
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM GET_REQUEST_STUDY"), 1);
+    Execute("EXECUTE PROCEDURE REQUEST_RETRY_FAIL(7, '" + Uid(1) + "', 'The archive is off')");
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM GET_REQUEST_STUDY"), 0);
+  }
+}
+
 TEST_F(SendingTest, AnUrgentExamDoesntWaitForTheCopiesOfOtherStations) {
   for (const auto& [service, priority] : {std::pair(7, 20), {8, 10}, {7, 0}}) {
     Execute("UPDATE OR INSERT INTO SERVICELIST (SERVICEID) VALUES (:ID) MATCHING (SERVICEID)",
