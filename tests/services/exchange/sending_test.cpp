@@ -808,6 +808,31 @@ TEST_F(SendingTest, AFilmIsPrintedWithoutAnImageThatIsDeletedMeanwhile) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PRINTQUEUE"), 0);
 }
 
+TEST_F(SendingTest, TheLogOfFilmsTellsOfPagesThatWereTakenOffTheListOncePrinted) {
+  const char* const waiting = "SELECT COUNT(*) FROM GET_PRINT_STUDY";
+  Insert("PRINTQUEUE", {{"PRINTJOBID", 3}, {"SERVICEID", 7}, {"STATUS", 0}});
+  EXPECT_EQ(Number(waiting), 0) << "its images are still to be entered";
+  for (const int page : {1, 2, 3}) {
+    Insert("PRINTLIST", {{"PRINTJOBID", 3}, {"SOPINSTANCEUID", "1.1.1"}, {"PAGENUM", page}});
+  }
+  const auto remove = [&](int page) {
+    RemoteProviders(admin_, "PrintServiceProviderService")
+        .DirectAS_Execute("DeletePrintListProvider", "", {{"PRINTJOBID", 3}, {"PAGENUM", page}});
+  };
+  remove(3);  // before it is printed
+  for (const int page : {1, 2}) {
+    EXPECT_EQ(Number(waiting), 1) << page;
+    Execute("EXECUTE PROCEDURE SET_PRINTQUEUE_THREAD(7, 3, 1)");
+    remove(page);
+    Execute("EXECUTE PROCEDURE RESET_PRINT_THREADS(1)");
+  }
+  EXPECT_EQ(Number(waiting), 1) << "it isn't in the log yet";
+  Execute("EXECUTE PROCEDURE UPDATE_PRINTLOG(3, 2)");
+  EXPECT_EQ(Number("SELECT PRINTPAGES FROM PRINTLOG"), 2);
+  Execute("DELETE FROM PRINTQUEUE");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PRINTEDPAGES"), 0);
+}
+
 TEST_F(SendingTest, ImagesThatMoveBeforeTheyAreSentOnGoWhereTheirNewStudyGoes) {
   AddStudy(2, "P1", {});
   for (const char* const series : {"1.2", "1.3"}) {
