@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cmath>
 #include <csetjmp>
 #include <cstdint>
 #include <cstdio>
@@ -54,8 +55,8 @@ Description ReadDescription(std::string_view file) {
     if (content.starts_with(kDensity) && content.size() >= 12) {  // version, unit, two numbers
       const double unit = content[7] == 1 ? 1 : content[7] == 2 ? 2.54 : 0;
       if (Number(content, 8) && Number(content, 10)) {
-        description.DpiX = Number(content, 8) * unit;
-        description.DpiY = Number(content, 10) * unit;
+        description.DpiX = std::round(Number(content, 8) * unit);  // 300 are 118 a centimeter
+        description.DpiY = std::round(Number(content, 10) * unit);
       }
     } else if (content.starts_with(kCamera)) {
       description.Orientation = ReadOrientation(content.substr(kCamera.size()));

@@ -33,7 +33,8 @@ Density ReadChunks(std::string_view file) {
     }
     if (name == "IEND") break;
     if (name == "pHYs" && length == 9 && chunk[16] == 1) {  // else not in meters
-      density = {Number(chunk.substr(8)) * kInch, Number(chunk.substr(12)) * kInch};
+      density = {std::round(Number(chunk.substr(8)) * kInch),
+                 std::round(Number(chunk.substr(12)) * kInch)};
     }
     at += kAround + length;
   }
