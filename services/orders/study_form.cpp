@@ -400,19 +400,25 @@ std::optional<Study> ReadUnchanged(DbClient& db, const Study& form, const StudyF
   return stored;
 }
 
-// Forms may have a field for the department's name, and keep the key of the former one.
-void SettleDepartment(DbClient& db, const Study& shown, Study& study) {
-  const std::string name = ZRUpperCase(Trim(study.DepartmentName));
-  if (name.empty() || name == shown.DepartmentName || study.InternalDepartmentID < 1 ||
-      study.InternalDepartmentID != shown.InternalDepartmentID) {
-    return;
+// Forms may have a field for the department's name, and keep the key of the former one, also when
+// they are sent again. `study` is the form with what others have changed meanwhile.
+void SettleDepartment(DbClient& db, const Study& form, const Study& shown, const Study& stored,
+                      Study& study) {
+  const std::string name = ZRUpperCase(Trim(form.DepartmentName));
+  if (form.InternalDepartmentID != shown.InternalDepartmentID) {
+    study.DepartmentName = form.DepartmentName;
+  } else if (name == ZRUpperCase(Trim(shown.DepartmentName))) {
+    if (name == stored.DepartmentName && study.InstitutionName == stored.InstitutionName) {
+      study.InternalDepartmentID = stored.InternalDepartmentID;
+    }
+  } else if (!name.empty() && study.InternalDepartmentID > 0) {
+    study.InternalDepartmentID =
+        Value<int>(db, {"SELECT FIRST 1 D.INTERNALDEPTID FROM DEPARTMENTS D JOIN FACILITIES F"
+                        " ON F.INTERNALFACILITYID = D.INTERNALFACILITYID"
+                        " WHERE F.FACILITYNAME = ? AND UPPER(D.DEPTNAME) = ?",
+                        study.InstitutionName, name})
+            .value_or(-1);
   }
-  study.InternalDepartmentID =
-      Value<int>(db, {"SELECT FIRST 1 D.INTERNALDEPTID FROM DEPARTMENTS D JOIN FACILITIES F"
-                      " ON F.INTERNALFACILITYID = D.INTERNALFACILITYID"
-                      " WHERE F.FACILITYNAME = ? AND UPPER(D.DEPTNAME) = ?",
-                      study.InstitutionName, name})
-          .value_or(-1);
 }
 
 void Normalize(Study& study, const StudyFormParts& parts) {
@@ -524,21 +530,24 @@ void SaveStudyForm(DbClient& db, TPatientStudyInfo& study, const StudyFormParts&
       return;
     }
     Study stored = *ReadOne(db, kStudies, {"WHERE T.INTERNALSTUDYID = ?", key});
-    if (const RecordPointer shown = study_forms.Find(editor.session_guid, study); shown.Get()) {
-      SettleDepartment(db, static_cast<const Study&>(*shown.Get()), study);
-    }
-    if (!has_arrived &&
-        HasSomebodyElseChanged(db, "STUDY", key, editor.session_guid, study.StudyVersion)) {
-      study_forms.Update(editor.session_guid, study, ReadStudyForm(db, stored.StudyInstanceUID));
-      if (const std::optional<Study> unchanged = ReadUnchanged(db, study, parts)) {
-        study = *unchanged;
-        return;
-      }
-    }
-    Normalize(study, parts);
     MarkMissing(stored);
     const std::string department = stored.DepartmentName;
     ReadDepartment(db, stored);
+    const Study form = study;
+    const bool is_older =
+        !has_arrived &&
+        HasSomebodyElseChanged(db, "STUDY", key, editor.session_guid, study.StudyVersion);
+    if (is_older) {
+      study_forms.Update(editor.session_guid, study, ReadStudyForm(db, stored.StudyInstanceUID));
+    }
+    if (const RecordPointer shown = study_forms.Find(editor.session_guid, form); shown.Get()) {
+      SettleDepartment(db, form, static_cast<const Study&>(*shown.Get()), stored, study);
+    }
+    if (const auto unchanged = is_older ? ReadUnchanged(db, study, parts) : std::nullopt) {
+      study = *unchanged;
+      return;
+    }
+    Normalize(study, parts);
     if (has_arrived && stored.InternalPatientID != study.InternalPatientID) {
       throw EExceptionMsg("The images of this study belong to another patient.");
     }

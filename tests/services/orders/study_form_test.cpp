@@ -434,8 +434,12 @@ TEST_F(StudyFormTest, ADepartmentIsTheOneThatTheUserHasTyped) {
   for (const auto& [typed, key] : {std::pair{"mr", 5}, {"", 5}, {"Ward 3", -1}}) {
     Study study = forms_.GetStudyInfo(Uid(1));
     study.DepartmentName = typed;
-    ASSERT_EQ(Post(forms_, study).ErrorMessage, "");
-    EXPECT_EQ(study.InternalDepartmentID, key) << typed;
+    const Study sent = study;
+    for (int i = 0; i < 2; ++i) {  // the form stays open
+      study = sent;
+      ASSERT_EQ(Post(forms_, study).ErrorMessage, "");
+      EXPECT_EQ(study.InternalDepartmentID, key) << typed;
+    }
   }
   EXPECT_EQ(forms_.GetStudyInfo(Uid(1)).DepartmentName, "WARD 3");
 }
