@@ -5,7 +5,6 @@
 #include "host/exceptions.h"
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
-#include "services/base/shown_forms.h"
 #include "services/clinical/patient_details.h"
 
 namespace station {
@@ -142,14 +141,7 @@ class TRISPatientHealthInformationService : public TZRSecureRemoteADODataModule,
   List<R> Read(const Table<R>& table, int patient) {
     const List<R> records = ReadOfPatient(*this, table, SessionUserID(), patient);
     NoteList(SessionGUID(), table, patient, records);
-    FormsOf(table).Note(SessionGUID(), records);
     return records;
-  }
-
-  template <class R>
-  static ShownForms& FormsOf(const Table<R>& table) {
-    static ShownForms forms(R::Type, table.Definition().key);
-    return forms;
   }
 
   // A record is shown with the names of its codes, so one whose code the station doesn't have would
@@ -159,13 +151,9 @@ class TRISPatientHealthInformationService : public TZRSecureRemoteADODataModule,
     const TDBPostResultInfo result = WriteScope([&](TDBPostResultInfo&) {
       List<R> records = sent;
       KeepPatient(*this, patient);
-      for (const R& stored : ReadAll(*this, table, {"WHERE T.INTERNALPATIENTID = ?", patient})) {
-        for (const RecordPointer& record : records.Elements()) {
-          if (record.Get() && table.Key(*record.Get()) == table.Key(stored)) {
-            FormsOf(table).Update(SessionGUID(), *record.Get(), stored);
-          }
-        }
-      }
+      TakeOthersChanges(SessionGUID(), table, patient,
+                        ReadAll(*this, table, {"WHERE T.INTERNALPATIENTID = ?", patient}),
+                        Newer::Members, records);
       ReplaceOfPatient(*this, SessionGUID(), table, patient, records);
       const List<R> shown = ReadAll(*this, table, {"WHERE T.INTERNALPATIENTID = ?", patient});
       const auto is_shown = [&](const R& record) {
@@ -177,7 +165,7 @@ class TRISPatientHealthInformationService : public TZRSecureRemoteADODataModule,
       }
     });
     if (result.Status == TDBResultStatus::dbrsSuccess) {
-      for (const R& record : sent) FormsOf(table).NoteAgain(SessionGUID(), record);
+      NoteSentList(SessionGUID(), table, patient, sent);
     }
     return result;
   }

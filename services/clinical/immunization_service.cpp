@@ -93,7 +93,8 @@ class TRISImmunizationService : public TZRSecureRemoteADODataModule,
                                 public IRISImmunizationService {
  public:
   TImmunizationInfoList GetPatientImmunizationList(int InternalPatientID) override {
-    const TImmunizationInfoList list = Read(InternalPatientID);
+    const TImmunizationInfoList list = WithProtection(ReadOfPatient(
+        *this, kImmunizations, SessionUserID(), InternalPatientID, {"ORDER BY V.SHORTDESC"}));
     NoteList(SessionGUID(), kImmunizations, InternalPatientID, list);
     return list;
   }
@@ -102,20 +103,33 @@ class TRISImmunizationService : public TZRSecureRemoteADODataModule,
                                              const TImmunizationInfoList& ImmunizationList,
                                              const std::string& AUserName,
                                              const std::string& /*ASessionGUID*/) override {
-    return WriteScope([&](TDBPostResultInfo&) {
-      const TImmunizationInfoList stored = Read(InternalPatientID);
+    const TDBPostResultInfo result = WriteScope([&](TDBPostResultInfo&) {
+      KeepPatient(*this, InternalPatientID);
+      const TImmunizationInfoList stored = WithProtection(
+          ReadAll(*this, kImmunizations, {"WHERE T.INTERNALPATIENTID = ?", InternalPatientID}));
       TImmunizationInfoList list = ImmunizationList;
+      TakeOthersChanges(SessionGUID(), kImmunizations, InternalPatientID, stored, Newer::Record,
+                        list);
+      IntArray changed;
       for (TImmunizationInfo& immunization : list) {
-        // One that has been changed is yet to be submitted, like a new one.
-        if (!IsAmong(stored, immunization)) immunization.InternalImmunizationID = 0;
+        if (!IsAmong(stored, immunization)) changed.push_back(immunization.InternalImmunizationID);
         FindVaccine(*immunization.VaccineInfo);
         std::string& is_protected = immunization.Protection;
         is_protected = is_protected == "YES" ? "Y" : is_protected == "NO" ? "N" : "";
         immunization.AdminAmount = std::max(immunization.AdminAmount, 0.0);
       }
       ReplaceOfPatient(*this, SessionGUID(), kImmunizations, InternalPatientID, list);
+      for (const int key : changed) {  // they are yet to be submitted, like new ones
+        Execute(*this, {"UPDATE IMMUNIZATION SET SUBMITTIMESTAMP = NULL"
+                        " WHERE INTERNALIMMUNIZATIONID = ? AND INTERNALPATIENTID = ?",
+                        key, InternalPatientID});
+      }
       NotePatientChange(*this, InternalPatientID, CallerName(AUserName), SessionGUID());
     });
+    if (result.Status == TDBResultStatus::dbrsSuccess) {
+      NoteSentList(SessionGUID(), kImmunizations, InternalPatientID, ImmunizationList);
+    }
+    return result;
   }
 
   TDBPostResultInfo SubmitPatientImmunizations(int InternalPatientID,
@@ -141,9 +155,7 @@ class TRISImmunizationService : public TZRSecureRemoteADODataModule,
   }
 
  private:
-  TImmunizationInfoList Read(int patient) {
-    auto list =
-        ReadOfPatient(*this, kImmunizations, SessionUserID(), patient, {"ORDER BY V.SHORTDESC"});
+  static TImmunizationInfoList WithProtection(TImmunizationInfoList list) {
     for (TImmunizationInfo& immunization : list) {
       immunization.Protection = immunization.Protection == "Y" ? "YES" : "NO";
     }

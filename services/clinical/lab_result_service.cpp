@@ -51,8 +51,8 @@ class TRISPatientLabResultService : public TZRSecureRemoteADODataModule,
     TPatientLabResultInfoList results =
         Sorted(ReadOfPatient(*this, kResults, SessionUserID(), InternalPatientID),
                &TPatientLabResultInfo::ObservationSubID);
-    NoteList(SessionGUID(), kResults, InternalPatientID, results);
     NamePhysicians(results);
+    NoteList(SessionGUID(), kResults, InternalPatientID, results);
     return results;
   }
 
@@ -60,8 +60,13 @@ class TRISPatientLabResultService : public TZRSecureRemoteADODataModule,
                                           const TPatientLabResultInfoList& PatientLabResultInfoList,
                                           const std::string& UserName,
                                           const std::string& /*SessionGUID*/) override {
-    return WriteScope([&](TDBPostResultInfo&) {
+    const TDBPostResultInfo result = WriteScope([&](TDBPostResultInfo&) {
       TPatientLabResultInfoList results = PatientLabResultInfoList;
+      KeepPatient(*this, InternalPatientID);
+      TakeOthersChanges(
+          SessionGUID(), kResults, InternalPatientID,
+          ReadAll(*this, kResults, {"WHERE T.INTERNALPATIENTID = ?", InternalPatientID}),
+          Newer::Record, results);
       ReplaceOfPatient(*this, SessionGUID(), kResults, InternalPatientID, results);
       for (const TPatientLabResultInfo& result : results) {
         if (result.ResultValueIsValid) continue;
@@ -71,6 +76,10 @@ class TRISPatientLabResultService : public TZRSecureRemoteADODataModule,
       }
       NotePatientChange(*this, InternalPatientID, CallerName(UserName), SessionGUID());
     });
+    if (result.Status == TDBResultStatus::dbrsSuccess) {
+      NoteSentList(SessionGUID(), kResults, InternalPatientID, PatientLabResultInfoList);
+    }
+    return result;
   }
 
   // "2345-7", "Glucose", or "2345-7,Glucose" for a name that is looked for where the number isn't

@@ -2,10 +2,14 @@
 
 #include <deque>
 #include <optional>
+#include <unordered_map>
 #include <unordered_set>
+#include <utility>
+#include <vector>
 
 #include "platform/lock.h"
 #include "services/base/details.h"
+#include "services/base/same_record.h"
 
 namespace station {
 namespace {
@@ -16,25 +20,52 @@ struct SeenList {
   std::string session;
   const RecordTable* table;
   int patient;
-  Keys keys;
+  // By key, as they were shown, or sent as new ones. Without a record, what the form says of it is
+  // saved.
+  std::unordered_map<std::int32_t, RecordPointer> records;
+  std::vector<std::pair<std::int32_t, RecordPointer>> added;  // by the save that is going on
 };
 
 Mutex remembering;
 std::deque<SeenList> latest_lists GUARDED_BY(remembering);
 constexpr std::size_t kMostLists = 1000;
+constexpr std::size_t kMostRecords = 10'000;
 
-SeenList* Find(const std::string& session, const RecordTable& table, int patient)
-    REQUIRES(remembering) {
-  const auto found = std::ranges::find_if(latest_lists, [&](const SeenList& list) {
+auto Find(const std::string& session, const RecordTable& table, int patient) REQUIRES(remembering) {
+  return std::ranges::find_if(latest_lists, [&](const SeenList& list) {
     return list.patient == patient && list.table == &table && list.session == session;
   });
-  return found == latest_lists.end() ? nullptr : &*found;
+}
+
+// Of older lists only the keys are remembered.
+void ForgetOldRecords() REQUIRES(remembering) {
+  std::size_t count = 0;
+  for (auto list = latest_lists.rbegin(); list != latest_lists.rend(); ++list) {
+    count += list->records.size();
+    if (count <= kMostRecords) continue;
+    for (auto& [key, record] : list->records) record = {};
+  }
+}
+
+// Gives the record what is stored by now, where it is as it was shown.
+void Update(Record& record, const Record& shown, const Record& stored) {
+  for (const Member& member : record.type().members) {
+    if (IsSameMember(record, shown, member)) CopyMember(stored, record, member);
+  }
+}
+
+// Whether the form doesn't know yet what key the record has got.
+bool IsNew(const RecordTable& table, std::int32_t key, const RecordPointer& record) {
+  return record.Get() && table.Key(*record.Get()) != key;
 }
 
 std::optional<Keys> SeenKeys(const std::string& session, const RecordTable& table, int patient) {
   const MutexLock lock(remembering);
-  const SeenList* const list = Find(session, table, patient);
-  return list ? std::optional(list->keys) : std::nullopt;
+  const auto list = Find(session, table, patient);
+  if (list == latest_lists.end()) return std::nullopt;
+  Keys keys;
+  for (const auto& [key, record] : list->records) keys.insert(key);
+  return keys;
 }
 
 }  // namespace
@@ -42,14 +73,90 @@ std::optional<Keys> SeenKeys(const std::string& session, const RecordTable& tabl
 void NoteList(const std::string& session, const RecordTable& table, int internal_patient_id,
               const RecordList& records) {
   const MutexLock lock(remembering);
-  SeenList* list = Find(session, table, internal_patient_id);
-  if (!list) {
-    if (latest_lists.size() == kMostLists) latest_lists.pop_front();
-    list = &latest_lists.emplace_back(SeenList{session, &table, internal_patient_id, {}});
+  SeenList latest{session, &table, internal_patient_id, {}, {}};
+  const auto list = Find(session, table, internal_patient_id);
+  if (list != latest_lists.end()) {
+    latest = std::move(*list);
+    latest_lists.erase(list);
   }
   for (const RecordPointer& record : records.Elements()) {
-    list->keys.insert(table.Key(*record.Get()));
+    latest.records[table.Key(*record.Get())] = record;
   }
+  if (latest_lists.size() == kMostLists) latest_lists.pop_front();
+  latest_lists.push_back(std::move(latest));
+  ForgetOldRecords();
+}
+
+void NoteSentList(const std::string& session, const RecordTable& table, int internal_patient_id,
+                  const RecordList& sent) {
+  const MutexLock lock(remembering);
+  const auto list = Find(session, table, internal_patient_id);
+  if (list == latest_lists.end()) return;
+  std::unordered_map<std::int32_t, const RecordPointer*> shown;
+  for (const RecordPointer& record : sent.Elements()) {
+    if (record.Get()) shown.try_emplace(table.Key(*record.Get()), &record);
+  }
+  for (auto& [key, record] : list->records) {
+    if (!record.Get()) continue;
+    if (IsNew(table, key, record)) {
+      const auto is_same = [&](const RecordPointer& other) {
+        return other.Get() && IsSameRecord(*other.Get(), *record.Get(), record.Get()->type());
+      };
+      if (std::ranges::none_of(sent.Elements(), is_same)) record = {};
+    } else {
+      const auto found = shown.find(key);
+      record = found == shown.end() ? RecordPointer() : *found->second;
+    }
+  }
+  for (auto& [key, record] : list->added) list->records[key] = std::move(record);
+  list->added.clear();
+}
+
+void TakeOthersChanges(const std::string& session, const RecordTable& table,
+                       int internal_patient_id, const RecordList& stored, Newer newer,
+                       RecordList& records) {
+  std::unordered_map<std::int32_t, const Record*> present;
+  for (const RecordPointer& record : stored.Elements()) {
+    present.emplace(table.Key(*record.Get()), record.Get());
+  }
+  const MutexLock lock(remembering);
+  const auto list = Find(session, table, internal_patient_id);
+  if (list == latest_lists.end()) return;
+  list->added.clear();
+  Keys taken;
+  std::erase_if(records.Elements(), [&](RecordPointer& record) {
+    if (!record.Get()) return true;
+    const std::int32_t key = table.Key(*record.Get());
+    const RecordType& type = record.Get()->type();
+    const auto shown = list->records.find(key);
+    const bool is_known = shown != list->records.end() && shown->second.Get();
+    const bool is_unchanged = is_known && IsSameRecord(*record.Get(), *shown->second.Get(), type);
+    const auto now = present.find(key);
+    if (now != present.end() && taken.insert(key).second) {
+      if (is_unchanged || (is_known && newer == Newer::Members)) {
+        Update(*record.Get(), *shown->second.Get(), *now->second);
+      }
+      return false;
+    }
+    // Perhaps the form has been saved before, and is still open.
+    const auto saved = std::ranges::find_if(list->records, [&](const auto& entry) {
+      return IsNew(table, entry.first, entry.second) &&
+             IsSameRecord(*record.Get(), *entry.second.Get(), type) &&
+             taken.insert(entry.first).second;
+    });
+    if (saved != list->records.end()) {
+      const auto row = present.find(saved->first);
+      if (row == present.end()) return true;
+      Update(*record.Get(), *saved->second.Get(), *row->second);
+      return false;
+    }
+    if (now == present.end()) {  // otherwise it is a copy of another one in the form
+      if (is_unchanged) return true;
+      if (is_known) shown->second = {};
+    }
+    list->added.emplace_back(0, record);
+    return false;
+  });
 }
 
 void ReplaceOfPatient(DbClient& db, const std::string& session, const RecordTable& table,
@@ -57,9 +164,22 @@ void ReplaceOfPatient(DbClient& db, const std::string& session, const RecordTabl
   RequireChangeScope(db);
   KeepPatient(db, internal_patient_id);
   const std::optional<Keys> seen = SeenKeys(session, table, internal_patient_id);
+  std::erase_if(records.Elements(), [](const RecordPointer& record) { return !record.Get(); });
+  std::vector<std::int32_t> keys;
+  for (const RecordPointer& record : records.Elements()) keys.push_back(table.Key(*record.Get()));
   ReplaceRecords(db, table, "INTERNALPATIENTID", internal_patient_id, records, {"1 = 1"},
                  seen ? &*seen : nullptr);
-  if (seen) NoteList(session, table, internal_patient_id, records);
+  const MutexLock lock(remembering);
+  const auto list = Find(session, table, internal_patient_id);
+  if (list == latest_lists.end()) return;
+  std::vector<std::int32_t> inserted;
+  for (std::size_t i = 0; i < keys.size(); ++i) {
+    const std::int32_t key = table.Key(*records.Elements()[i].Get());
+    list->records.try_emplace(key);
+    if (key != keys[i]) inserted.push_back(key);
+  }
+  if (inserted.size() != list->added.size()) list->added.clear();
+  for (std::size_t i = 0; i < list->added.size(); ++i) list->added[i].first = inserted[i];
 }
 
 void NotePatientChange(DbClient& db, int internal_patient_id, const std::string& user_name,

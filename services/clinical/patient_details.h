@@ -33,10 +33,24 @@ List<R> ReadOfPatient(DbClient& db, const Table<R>& table, int user_id, int inte
 // Remembers that the session's user sees these records of a patient.
 void NoteList(const std::string& session, const RecordTable& table, int internal_patient_id,
               const RecordList& records);
+// After a save, for a form that stays open.
+void NoteSentList(const std::string& session, const RecordTable& table, int internal_patient_id,
+                  const RecordList& sent);
+
+// What stands if two users have changed the same record.
+enum class Newer {
+  Members,  // what either of them has changed of it
+  Record    // all of the later one, where single members mean nothing without the others
+};
+
+// Gives a list that comes back from a form what others have changed or deleted since the session's
+// user saw it. `stored` are all of the patient's records, as forms show them.
+void TakeOthersChanges(const std::string& session, const RecordTable& table,
+                       int internal_patient_id, const RecordList& stored, Newer newer,
+                       RecordList& records);
 
 // Replaces all that a table has of a patient, but for records that have come since the session's
-// user saw the list. If several users replace what they have all seen, the last one's records stay.
-// Throws EExceptionMsg if there is no such patient.
+// user saw the list. Throws EExceptionMsg if there is no such patient.
 void ReplaceOfPatient(DbClient& db, const std::string& session, const RecordTable& table,
                       int internal_patient_id, RecordList& records);
 

@@ -97,6 +97,42 @@ TEST_F(HealthInformationTest, AnOlderListUndoesNothingThatAColleagueHasChanged) 
   }
 }
 
+TEST_F(HealthInformationTest, AResultIsChangedAsAWholeAndARemovedOneStaysAway) {
+  AddUser("clerk");
+  Execute("UPDATE ROLELIST SET CANUPDATEPATIENTINFO = 'Y'");
+  CoRISPatientLabResultService colleague(LogIn("clerk"));
+  const auto post = [](CoRISPatientLabResultService& desk, const TPatientLabResultInfoList& form) {
+    EXPECT_EQ(desk.PostPatientLabResults(7, form, "", "").ErrorMessage, "");
+  };
+  TPatientLabResultInfoList form;
+  for (const char* const code : {"1", "2", "3"}) form.Add().TestCode = code;
+  post(lab_, form);
+  form = lab_.GetPatientLabResults(7);
+  TPatientLabResultInfoList theirs = colleague.GetPatientLabResults(7);
+  theirs.Delete(2);
+  theirs[0].ResultUnit = theirs[1].ResultUnit = "mg/l";
+  post(colleague, theirs);
+  form[0].ResultValue = 5;  // in the unit that the form shows
+  form.Add().ResultUnit = "new";
+  for (int i = 0; i < 2; ++i) {  // the form stays open
+    post(lab_, form);
+    EXPECT_THAT(Each(colleague.GetPatientLabResults(7), &TPatientLabResultInfo::ResultUnit),
+                testing::ElementsAre("", "mg/l", "new"));
+  }
+
+  // The colleague removes the new one, too, and the user another one, which comes back.
+  theirs = colleague.GetPatientLabResults(7);
+  theirs.Delete(2);
+  post(colleague, theirs);
+  const TPatientLabResultInfo removed = form[1];
+  form.Delete(1);
+  post(lab_, form);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTLABRESULT"), 1);
+  form.Add(removed);
+  post(lab_, form);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTLABRESULT"), 2);
+}
+
 TEST_F(HealthInformationTest, OfSeveralListsThatAreSavedAtOnceOneStays) {
   AddUser("clerk");
   Execute("UPDATE ROLELIST SET CANUPDATEPATIENTINFO = 'Y'");

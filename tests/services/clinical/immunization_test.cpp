@@ -33,8 +33,12 @@ TEST_F(ImmunizationTest, WhatWasSubmittedStaysSo) {
   Execute("UPDATE VACCINES SET NOTE = 'given once' WHERE SHORTDESC = 'Tdap'");
   ASSERT_EQ(service.PostPatientImmunizations(7, list, "", "").ErrorMessage, "");
   EXPECT_GT(service.GetPatientImmunizationList(7)[0].SubmitTimeStamp, 0);
+  CoRISImmunizationService colleague(LogIn(TestDatabase::kAdministrator));
+  const TImmunizationInfoList older = colleague.GetPatientImmunizationList(7);
   list[0].LotNumber = "corrected since";
   ASSERT_EQ(service.PostPatientImmunizations(7, list, "", "").ErrorMessage, "");
+  ASSERT_EQ(colleague.PostPatientImmunizations(7, older, "", "").ErrorMessage, "");
+  ASSERT_EQ(service.GetPatientImmunizationList(7).size(), 1u) << "given once";
   list = service.GetPatientImmunizationList(7);
   EXPECT_EQ(list[0].LotNumber, "corrected since");
   EXPECT_EQ(list[0].SubmitTimeStamp, 0);
