@@ -63,6 +63,7 @@ class TEmployerInfoService : public TZRSecureRemoteADODataModule, public IEmploy
     EmployerInfoOut = EmployerInfoIn;
     return WriteScope([&](TDBPostResultInfo&) {
       EmployerInfoOut.EmployerID = kEmployers.Insert(*this, EmployerInfoIn);
+      employer_forms.Note(SessionGUID(), EmployerInfoOut);
     });
   }
 };

@@ -573,7 +573,6 @@ TEST_F(FacilityTest, AnOlderFormOfAPayerKeepsWhatAColleagueHasChanged) {
   employer.FaxNumber = "1";
   employers.AddEmployer(employer, employer);
   const int id = employer.EmployerID;
-  employer = employers.GetEmployer(id);
   TEmployerInfo newer = other_employers.GetEmployer(id);
   newer.FaxNumber = "2";
   EXPECT_EQ(other_employers.UpdateEmployer(newer).Status, kSuccess);
