@@ -337,6 +337,25 @@ TEST_F(ProviderListsTest, AnOldListOfPatientsOverwritesNothingThatOthersHaveCorr
   }
 }
 
+TEST_F(ProviderListsTest, AnOldListOfGroupsWidensNothingThatOthersHaveLimited) {
+  const ServiceConnection admin = LogIn("admin");
+  const std::vector<DbParam> own{{"USERNAME", "admin"}};
+  for (const char* const name : {"GroupListProvider", "GroupListDisplayProvider"}) {
+    const PublishedList list{"AdminProviderService", name};
+    const auto refusals = [&](RowSet groups, int end) {
+      groups.rows.at(0).Set("STATUSEND", end);
+      return RemoteProviders(admin, list.service)
+          .DirectAS_ApplyUpdates(list.name, groups, -1)
+          .refusals.size();
+    };
+    const RowSet old = Read(admin, list, own);
+    Execute("UPDATE GROUPLIST SET STATUSEND = 10");
+    EXPECT_EQ(refusals(old, 20), 1) << name;
+    EXPECT_EQ(refusals(Read(admin, list, own), 30), 0) << name;
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM GROUPLIST WHERE STATUSEND = 30"), 1) << name;
+  }
+}
+
 // A patient who was merged has the conflicts of both.
 TEST_F(ProviderListsTest, ADecisionAboutAPatientEndsAllOfTheConflicts) {
   Execute("INSERT INTO PATIENTMODULE (PATIENTID, ISSUEROFPATIENTID) VALUES ('P1', 'CITY')");
