@@ -261,6 +261,9 @@ class TFacilityInfoService : public TZRSecureRemoteADODataModule, public IFacili
 
  private:
   TFacilityInfo WithOthersChanges(TFacilityInfo form) {
+    // What a colleague saves now would be undone by what was read before.
+    Value<int>(*this, {"SELECT 1 FROM FACILITIES WHERE INTERNALFACILITYID = ? WITH LOCK",
+                       form.InternalFacilityID});
     TFacilityInfo stored = ReadFacility(*this, form.InternalFacilityID);
     stored.UserFacilityList = ReadFacilityUsers(*this, form.InternalFacilityID);
     const std::string name = form.TemplateName;

@@ -71,6 +71,7 @@ class TUserInfoService : public TZRSecureRemoteADODataModule, public IUserInfoSe
     const UserEditor editor = Editor();
     const bool knows_detailed = KnowsDetailed(user_id);
     TDBPostResultInfo result = WriteWithFacilities([&](int& facility) {
+      Hold("USERLIST", "USERID", user_id);
       const TUserInfo user = with_others_changes();
       if (UpdateUserInfo(*this, user, editor)) {
         ReplaceUserFacilities(*this, user_id, user.UserFacilityList, facility);
@@ -273,6 +274,7 @@ class TUserInfoService : public TZRSecureRemoteADODataModule, public IUserInfoSe
     const Ref<TRole> before = RoleWithID(AModifiedRole.RoleID);
     // Another one may have come with the number that this one gets.
     const Ref<TRole> saved = ChangeBesideOthers([&] {
+      Hold("ROLELIST", "ROLEID", AModifiedRole.RoleID);
       const int id = SaveRole(*this, with_others_changes());
       if (!before && DuplicateRoleID > 0) {
         Call(*this, "DUPLICATEWORKLIST", {{"SRCROLEID", DuplicateRoleID}, {"DESTROLEID", id}});
@@ -303,8 +305,10 @@ class TUserInfoService : public TZRSecureRemoteADODataModule, public IUserInfoSe
     RefuseIf(
         namesake && *namesake != AModifiedGroup.GroupID,
         "Groupname, " + name + ", conflicts with an existing groupname. Group cannot be saved.");
-    const Ref<TGroup> saved = ChangeBesideOthers(
-        [&] { return GetGroupWithGroupID(*this, SaveGroup(*this, with_others_changes())); });
+    const Ref<TGroup> saved = ChangeBesideOthers([&] {
+      Hold("GROUPLIST", "GROUPID", AModifiedGroup.GroupID);
+      return GetGroupWithGroupID(*this, SaveGroup(*this, with_others_changes()));
+    });
     group_forms.NoteAgain(SessionGUID(), *saved);
     Configuration().Refresh();  // some settings name groups
     return saved;
@@ -312,11 +316,15 @@ class TUserInfoService : public TZRSecureRemoteADODataModule, public IUserInfoSe
 
   Ref<TDetailedUser> SaveAndReturnUpdatedUser(const TUser& AModifiedUser,
                                               int AnAdminUserID) override {
-    TUser user = AModifiedUser;
     RefuseIf(!Administrator(AnAdminUserID),
              "You cannot update a User without the 'Admin' privilege");
     const MutexLock turn(naming);
-    detailed_forms.Update(SessionGUID(), user, *Detailed(user.UserID));
+    const auto with_others_changes = [&] {
+      TUser user = AModifiedUser;
+      detailed_forms.Update(SessionGUID(), user, *Detailed(user.UserID));
+      return user;
+    };
+    TUser user = with_others_changes();
     RefuseIf(
         Trim(user.UserName).empty() || (user.UserPassword.empty() && !user.ADUser) ||
             Trim(user.LastName).empty() || user.GroupID <= 0 || user.RoleID <= 0,
@@ -334,6 +342,8 @@ class TUserInfoService : public TZRSecureRemoteADODataModule, public IUserInfoSe
              "exists. Please enter a unique combination.");
     // The user's facilities may be saved with their users at the same time.
     const Ref<TDetailedUser> saved = ChangeBesideOthers([&] {
+      Hold("USERLIST", "USERID", user.UserID);
+      user = with_others_changes();
       const int id = SaveUser(*this, user, Editor());
       // A system-wide administrator is shown with all facilities, also those of others.
       const TUserFacilityArray shown = Detailed(id)->UserFacilityList;
@@ -422,6 +432,10 @@ class TUserInfoService : public TZRSecureRemoteADODataModule, public IUserInfoSe
     both.AddCriteria(VisibleUsers(*this, user_id));
     both.AddCriteria(VisibleUsers(*this, SessionUserID()));
     return both.SQLSubCriteria();
+  }
+  // What a colleague saves now would be undone by what was read before.
+  void Hold(SqlName table, SqlName key, int id) {
+    Value<int>(*this, {"SELECT 1 FROM %s WHERE %s = ? WITH LOCK", table, key, id});
   }
   static void RefuseIf(bool refused, const std::string& reason) {
     if (refused) throw EUserGroupRoleService(reason);

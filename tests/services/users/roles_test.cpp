@@ -1,12 +1,14 @@
 #include <gmock/gmock.h>
 
 #include <algorithm>
+#include <array>
 
 #include "contract/user_info_service.h"
 #include "foundation/config/system_settings.h"
 #include "host/config_viewer.h"
 #include "host/exceptions.h"
 #include "tests/services/service_test.h"
+#include "tests/support/at_once.h"
 
 namespace station {
 namespace {
@@ -167,6 +169,26 @@ TEST_F(RolesTest, AFormLeftOpenGivesBackNoRightThatAColleagueHasTakenAway) {
   ASSERT_EQ(role.CanBurnCD, pvtNo);
   role.CanBurnCD = pvtYes;
   EXPECT_EQ(admin.SaveAndReturnUpdatedRole(role, admin_id, 0)->CanBurnCD, pvtYes);
+}
+
+TEST_F(RolesTest, TwoWhoChangeOneRoleAtTheSameMomentUndoNothing) {
+  const std::array rights{&TRole::CanBurnCD, &TRole::CanSend};
+  const std::array users{LogIn("admin"), LogIn("admin")};
+  const ServiceConnection onlooker = LogIn("admin");
+  std::array<int, rights.size()> undone{};
+  const auto change = [&](int i) {
+    CoUserInfoService service{users[i]};
+    TRole role = *service.GetRoleWithRoleName("smith");
+    for (int turn = 0; turn < 60; ++turn) {
+      const auto value = turn % 2 == 0 ? TPrivilegesValueType::pvtYes : TPrivilegesValueType::pvtNo;
+      role.*rights[i] = value;
+      role = *service.SaveAndReturnUpdatedRole(role, admin_id, 0);
+      const TRole stored = *CoUserInfoService(Another(onlooker)).GetRoleWithRoleID(role.RoleID);
+      if (stored.*rights[i] != value) ++undone[i];
+    }
+  };
+  EXPECT_THAT(AtOnce(rights.size(), change), ::testing::IsEmpty());
+  EXPECT_THAT(undone, ElementsAre(0, 0));
 }
 
 TEST_F(RolesTest, RolesAndGroupsAreSavedByAdministrators) {
