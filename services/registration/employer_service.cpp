@@ -61,6 +61,7 @@ class TEmployerInfoService : public TZRSecureRemoteADODataModule, public IEmploy
   TDBPostResultInfo AddEmployer(const TEmployerInfo& EmployerInfoIn,
                                 TEmployerInfo& EmployerInfoOut) override {
     EmployerInfoOut = EmployerInfoIn;
+    kEmployers.CutTexts(EmployerInfoOut);  // the form goes on with what is stored
     return WriteScope([&](TDBPostResultInfo&) {
       EmployerInfoOut.EmployerID = kEmployers.Insert(*this, EmployerInfoIn);
       employer_forms.Note(SessionGUID(), EmployerInfoOut);

@@ -569,9 +569,11 @@ TEST_F(FacilityTest, AnOlderFormOfAPayerKeepsWhatAColleagueHasChanged) {
   const ServiceConnection colleague = LogIn(TestDatabase::kAdministrator);
   CoEmployerInfoService employers(admin_), other_employers(colleague);
   TEmployerInfo employer;
-  employer.EmployerName = "Acme";
+  employer.EmployerName = "Acme ";
+  employer.Country = "The United Kingdom";
   employer.FaxNumber = "1";
   employers.AddEmployer(employer, employer);
+  EXPECT_EQ(employer.EmployerName + ',' + employer.Country, "Acme,e United Kingdom");
   const int id = employer.EmployerID;
   TEmployerInfo newer = other_employers.GetEmployer(id);
   newer.FaxNumber = "2";
