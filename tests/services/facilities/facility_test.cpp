@@ -253,6 +253,13 @@ TEST_F(FacilityTest, ChangesAndGoesWhereTheFolderOfLetterheadsIsNotThere) {
   EXPECT_EQ(facilities_.DeleteFacilities({east.InternalFacilityID}).ErrorMessage, "");
 }
 
+TEST_F(FacilityTest, OneThatWasNeverNamedCanBeDeleted) {
+  TFacilityInfo facility, stored;
+  facility.IssuerOfPatientID = "CITY";
+  ASSERT_EQ(facilities_.AddFacility(facility, stored).ErrorMessage, "");
+  EXPECT_EQ(facilities_.DeleteFacilities({stored.InternalFacilityID}).ErrorMessage, "");
+}
+
 TEST_F(FacilityTest, ImagesOfStationsWithoutAFacilityGoOnToBelongToTheSameOne) {
   TFacilityInfo facility = Add("EAST");
   IZRString& institution = ViewerConfiguration().System().Institution;
