@@ -61,7 +61,8 @@ class TPatientStudySeriesRecordService : public TZRSecureRemoteADODataModule,
 
   Ref<TSeriesRecord> GetSeriesRecordWithSeriesUID(const std::string& ASeriesInstanceUID) override {
     const Ref<TSeriesRecord> series = ReadSeries(*this, ASeriesInstanceUID);
-    if (series && !ReadsStudy(*this, SessionUserID(), series->InternalStudyID)) return {};
+    if (!series || !ReadsStudy(*this, SessionUserID(), series->InternalStudyID)) return {};
+    NoteRecord(SessionGUID(), *series);
     return series;
   }
 
@@ -164,7 +165,7 @@ class TPatientStudySeriesRecordService : public TZRSecureRemoteADODataModule,
     if (stored && stored->InternalStudyID != study) {
       AwaitAmendments(*this, study, stored->InternalStudyID);
     }
-    return ReadSeries(*this, uid);
+    return Saved(AModifiedSeriesRecord, ReadSeries(*this, uid));
   }
 
   // Those before one that can't be saved stay saved.
@@ -191,7 +192,10 @@ class TPatientStudySeriesRecordService : public TZRSecureRemoteADODataModule,
     // Or it follows afterwards.
     TSeriesRecordList saved;
     saved.MakePresent();
-    for (const std::string& uid : uids) saved.Add(*ReadSeries(*this, uid));
+    for (const std::string& uid : uids) {
+      saved.Add(*ReadSeries(*this, uid));
+      NoteRecord(SessionGUID(), saved[saved.size() - 1]);
+    }
     return saved;
   }
 
@@ -322,12 +326,17 @@ class TPatientStudySeriesRecordService : public TZRSecureRemoteADODataModule,
   Ref<TDetailedPatientRecord> Visible(Ref<TDetailedPatientRecord> record) {
     if (!record || !SeesPatient(*this, SessionUserID(), record->InternalPatientID)) return {};
     NoteRecord(SessionGUID(), *record);
+    for (const TDetailedStudyRecord& study : record->Studies) NoteSeries(study);
     return record;
   }
   Ref<TDetailedStudyRecord> Visible(Ref<TDetailedStudyRecord> record) {
     if (!record || !ReadsStudy(*this, SessionUserID(), record->InternalStudyID)) return {};
     NoteRecord(SessionGUID(), *record);
+    NoteSeries(*record);
     return record;
+  }
+  void NoteSeries(const TDetailedStudyRecord& study) {
+    for (const TSeriesRecord& series : study.Series) NoteRecord(SessionGUID(), series);
   }
 
   template <class Form, class Stored>

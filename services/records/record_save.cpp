@@ -31,6 +31,7 @@ namespace {
 
 ShownForms patient_forms{TPatientRecord::Type, "InternalPatientID", "PatientTimeStamp"};
 ShownForms study_forms{TStudyRecord::Type, "InternalStudyID", "StudyTimeStamp"};
+ShownForms series_forms{TSeriesRecord::Type, "InternalSeriesID", "SeriesTimeStamp", 5000};
 
 constexpr int kStat = 0;  // also for an unknown word: nobody overlooks the study then
 constexpr const char* kStudyGone = "The study has been deleted or merged.";
@@ -235,6 +236,20 @@ void CheckIsStillThere(DbClient& db, const TSeriesRecord& form, const TSeriesRec
   }
 }
 
+// What the user has left alone stays as others have changed it. The study is up to the caller.
+void TakeOthersChanges(const std::string& session_guid, const TSeriesRecord& stored,
+                       TSeriesRecord& form) {
+  const RecordPointer shown = series_forms.Find(session_guid, form);
+  // Series of several studies may have the same key.
+  if (!shown.Get() || static_cast<const TSeriesRecord&>(*shown.Get()).SeriesInstanceUID !=
+                          stored.SeriesInstanceUID) {
+    return;
+  }
+  const int study = form.InternalStudyID;
+  series_forms.Update(session_guid, form, stored);
+  form.InternalStudyID = study;
+}
+
 // Whether the ID is by now a former one of another patient. A form that was open meanwhile must not
 // take it back: images that still come under it would go to the wrong patient.
 bool IsMerged(DbClient& db, const TPatientRecord& patient) {
@@ -294,11 +309,17 @@ void NoteRecord(const std::string& session_guid, const TPatientRecord& patient) 
 void NoteRecord(const std::string& session_guid, const TStudyRecord& study) {
   study_forms.Note(session_guid, study);
 }
+void NoteRecord(const std::string& session_guid, const TSeriesRecord& series) {
+  series_forms.Note(session_guid, series);
+}
 void NoteSentRecord(const std::string& session_guid, const TPatientRecord& patient) {
   patient_forms.NoteAgain(session_guid, patient);
 }
 void NoteSentRecord(const std::string& session_guid, const TStudyRecord& study) {
   study_forms.NoteAgain(session_guid, study);
+}
+void NoteSentRecord(const std::string& session_guid, const TSeriesRecord& series) {
+  series_forms.NoteAgain(session_guid, series);
 }
 
 int SavePatientRecord(DbClient& db, const TPatientRecord& patient, const StudyEditor& editor) {
@@ -446,6 +467,7 @@ std::string SaveSeriesRecord(DbClient& db, TSeriesRecord series, const StudyEdit
         *Value<int>(db, {"SELECT PLACE_FOR_SERIES(CAST(? AS VARCHAR(64)), CAST(? AS INTEGER))"
                          " FROM RDB$DATABASE",
                          series.SeriesInstanceUID, series.InternalStudyID});
+    TakeOthersChanges(editor.session_guid, *stored, series);
   }
   const auto study_uid =
       Value<std::string>(db, {"SELECT STUDYINSTANCEUID FROM PATIENTSTUDY WHERE INTERNALSTUDYID = ?",

@@ -17,9 +17,11 @@ namespace station {
 // saved stays, unless the user has changed the same.
 void NoteRecord(const std::string& session_guid, const TPatientRecord& patient);
 void NoteRecord(const std::string& session_guid, const TStudyRecord& study);
+void NoteRecord(const std::string& session_guid, const TSeriesRecord& series);
 // Some front ends go on with what they have sent.
 void NoteSentRecord(const std::string& session_guid, const TPatientRecord& patient);
 void NoteSentRecord(const std::string& session_guid, const TStudyRecord& study);
+void NoteSentRecord(const std::string& session_guid, const TSeriesRecord& series);
 
 // Returns the patient's key.
 int SavePatientRecord(DbClient& db, const TPatientRecord& patient, const StudyEditor& editor);

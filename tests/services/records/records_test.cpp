@@ -282,6 +282,25 @@ TEST_F(RecordsTest, AFormLeftOpenKeepsWhatAColleagueHasCorrected) {
   EXPECT_EQ(study.PatientClass, "I");
 }
 
+TEST_F(RecordsTest, AnOlderFormOfASeriesKeepsWhatAColleagueHasCorrected) {
+  CoPatientStudySeriesRecordService clerk(LogIn(TestDatabase::kAdministrator));
+  TSeriesRecord series;
+  series.InternalStudyID = Save(NewStudy("CT")).InternalStudyID;
+  series.Modality = "CT";
+  series = Save(series);
+  const int study = series.InternalStudyID;
+  series = (*records.GetDetailedStudyRecordWithInternalStudyID(study)).Series[0];
+  TSeriesRecord theirs = *clerk.GetSeriesRecordWithSeriesUID(series.SeriesInstanceUID);
+  theirs.SeriesDescription = "Left knee";
+  clerk.SaveAndReturnUpdatedSeriesRecord(theirs, 0, "");
+  for (const char* const part : {"KNEE", "KNEE", ""}) {  // the form stays open
+    series.BodyPartExamined = part;
+    const TSeriesRecord saved = Save(series);
+    EXPECT_EQ(saved.SeriesDescription, "Left knee");
+    EXPECT_EQ(saved.BodyPartExamined, part);
+  }
+}
+
 TEST_F(RecordsTest, WhatACallerSendsIsSavedWhereNoFormHasShownIt) {
   CoPatientStudySeriesRecordService colleague{LogIn(TestDatabase::kAdministrator)};
   TPatientRecord own = *records.GetDetailedPatientRecordWithInternalPatID(patient);
