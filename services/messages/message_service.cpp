@@ -347,7 +347,7 @@ class TMessageService : public ClinicalDocumentOperations {
     const bool is_known = SessionUserID() > 0;
     try {
       const TDBPostResultInfo written =
-          WriteReferral(Neighbours(), SessionUserID(),
+          WriteReferral(*this, SessionUserID(),
                         {.from_user_id = FromUserID > 0 && is_known ? SessionUserID() : FromUserID,
                          .from_user_name = is_known ? SessionUserName() : FromUserName,
                          .requested = RequestedDateTime,

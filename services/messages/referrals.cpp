@@ -1,14 +1,14 @@
 #include "services/messages/referrals.h"
 
-#include "contract/facility_info_service.h"
-#include "contract/user_info_service.h"
 #include "data/dicomtypes/person_name.h"
 #include "foundation/dates.h"
 #include "foundation/utc_offset.h"
 #include "services/base/rows.h"
+#include "services/facilities/facility_records.h"
 #include "services/messages/clinical_documents.h"
 #include "services/messages/message_result.h"
 #include "services/messages/message_store.h"
+#include "services/users/user_records.h"
 
 namespace station {
 namespace {
@@ -17,10 +17,10 @@ using namespace CCDInterfaceLibrary;
 
 constexpr const char* kParagraph = "\r\n\r\n";
 
-ZRWSCCDPersonData ReadPerson(const ServiceConnection& neighbours, int user_id) {
+ZRWSCCDPersonData ReadPerson(DbClient& db, int user_id) {
   ZRWSCCDPersonData person;
   if (user_id < 1) return person;
-  const TUserInfo user = CoUserInfoService(neighbours).GetUser(user_id);
+  const TUserInfo user = ReadUserInfo(db, user_id);
   person.ID = user.NPI;
   person.LastName = user.LastName;
   person.FirstName = user.FirstName;
@@ -36,10 +36,10 @@ ZRWSCCDPersonData ReadPerson(const ServiceConnection& neighbours, int user_id) {
   return person;
 }
 
-ZRWSCCDOrganizerData ReadFacility(const ServiceConnection& neighbours, int facility_id) {
+ZRWSCCDOrganizerData ReadPlace(DbClient& db, int facility_id) {
   ZRWSCCDOrganizerData facility;
   if (facility_id < 1) return facility;
-  const TFacilityInfo stored = CoFacilityInfoService(neighbours).GetFacility(facility_id);
+  const TFacilityInfo stored = ReadFacility(db, facility_id);
   facility.ID = stored.GroupNPI;
   facility.Name = stored.FacilityName;
   facility.Phone = stored.BusinessPhoneNumber;
@@ -90,19 +90,17 @@ std::string Summary(const Referral& referral, const ZRWSCCDOrganizerData& imagin
 
 }  // namespace
 
-TDBPostResultInfo WriteReferral(const ServiceConnection& neighbours, int session_user_id,
-                                const Referral& referral, TMessageInfo& message) {
+TDBPostResultInfo WriteReferral(DbClient& db, int session_user_id, const Referral& referral,
+                                TMessageInfo& message) {
   const TDateTime now = Now();
   ZRWSCCDPersonData patient;
   patient.LastName = referral.patient_last_name;
   patient.FirstName = referral.patient_first_name;
   patient.Birthdate = referral.patient_birth_date;
   patient.Phone = referral.patient_phone;
-  const ZRWSCCDPersonData physician = ReadPerson(neighbours, referral.physician_id);
-  const ZRWSCCDOrganizerData imaging_facility =
-      ReadFacility(neighbours, referral.imaging_facility_id);
-  const ZRWSCCDOrganizerData referring_facility =
-      ReadFacility(neighbours, referral.referring_facility_id);
+  const ZRWSCCDPersonData physician = ReadPerson(db, referral.physician_id);
+  const ZRWSCCDOrganizerData imaging_facility = ReadPlace(db, referral.imaging_facility_id);
+  const ZRWSCCDOrganizerData referring_facility = ReadPlace(db, referral.referring_facility_id);
   ArrayOfZRWSCCDStudyTypeData examinations;
   examinations.MakePresent();
   for (const TRISStudyTypeSummaryInfo& each : referral.examinations) {
@@ -116,7 +114,7 @@ TDBPostResultInfo WriteReferral(const ServiceConnection& neighbours, int session
   }
   std::string document;
   const ZRWSCCDReturn generated = ClinicalDocumentService().GenerateCCDAForReferral(
-      ReadPerson(neighbours, session_user_id), ConvertTimeToUTC(GetLocalUTCOffset(), now),
+      ReadPerson(db, session_user_id), ConvertTimeToUTC(GetLocalUTCOffset(), now),
       ConvertTimeToUTC(GetLocalUTCOffset(referral.requested), referral.requested), patient,
       imaging_facility, physician, referring_facility, examinations, referral.reason, document);
   if (generated.Status != ReturnStatus::SUCCESS) return Refusal(generated.ErrorMessage);

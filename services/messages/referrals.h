@@ -4,7 +4,7 @@
 
 #include "contract/ccdinterfacelibrary.h"
 #include "contract/message_service.h"
-#include "platform/rpc/client.h"
+#include "database/connection/db_statement.h"
 
 namespace station {
 
@@ -30,7 +30,7 @@ inline constexpr const char* kReferralFileName = "Referral C-CDA.XML";
 
 // Turns `message` into the request to the in-box of referrals, with the clinical document that a
 // service outside makes of it. Returns that one's reason when it refuses.
-TDBPostResultInfo WriteReferral(const ServiceConnection& neighbours, int session_user_id,
-                                const Referral& referral, TMessageInfo& message);
+TDBPostResultInfo WriteReferral(DbClient& db, int session_user_id, const Referral& referral,
+                                TMessageInfo& message);
 
 }  // namespace station

@@ -6,6 +6,7 @@
 #include "contract/mobileportal.h"
 #include "contract/ref_inbox_service.h"
 #include "contract/reportinfo.h"
+#include "contract/user_info_service.h"
 #include "foundation/dates.h"
 #include "host/config_viewer.h"
 #include "host/server_connection.h"
@@ -315,6 +316,21 @@ TEST_F(ReferralTest, NobodyRefersInAColleaguesName) {
           .ErrorMessage,
       "");
   EXPECT_EQ(Latest().FromUserAddress, "EVE");
+}
+
+TEST_F(ReferralTest, ReadsUsersWithoutShowingThemToTheSession) {
+  const int house = AddUser("House");
+  CoUserInfoService admin{admin_}, colleague{LogIn("admin")};
+  TUserInfo form = admin.GetUser(house);
+  TUserInfo blocked = colleague.GetUser(house);
+  blocked.Status = "INACTIVE";
+  Ref<TUserInfo> saved;
+  ASSERT_EQ(colleague.UpdateUser(blocked, saved).ErrorMessage, "");
+  CoMessageService(admin_).PostReferralMessage(0, "", {}, 0, false, "DOE", "JANE", 0, "", "", 0,
+                                               house, 0, {});
+  form.Notes = "On leave";
+  ASSERT_EQ(admin.UpdateUser(form, saved).ErrorMessage, "");
+  EXPECT_EQ(saved->Status, "INACTIVE");
 }
 
 TEST_F(ReferralTest, SaysWhyWhenTheServiceOutsideRefusesOrIsNotThere) {
