@@ -94,6 +94,7 @@ CREATE TABLE SIGNQUEUE (
   TIMEFAILED TIMESTAMP,
   USERNAME VARCHAR(64),
   SIGNERUSERID INTEGER,  -- whose signature the report gets, as it was when the task was scheduled
+  SIGNERNAME VARCHAR(330),  -- of a reader without an account
   NEEDTOSETDATEREAD CHAR(1),
   DISTRIBUTEREPORT CHAR(1),
   DELETEPENDING CHAR(1),

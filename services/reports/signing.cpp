@@ -84,11 +84,18 @@ void SetSigner(Signer& signer, const TDetailedUser& user) {
 // who hasn't seen the report.
 Signer ScheduledSigner(DbClient& db, const std::string& report_uid, const std::string& user_name) {
   Signer signer = FindSigner(db, report_uid, user_name);
-  const auto scheduled = Value<int>(
-      db, {"SELECT SIGNERUSERID FROM SIGNQUEUE WHERE SOPINSTANCEUID = ? AND NEEDTOSIGN = 'Y'",
-           report_uid});
-  if (const auto user = GetDetailedUserWithUserID(db, scheduled.value_or(-1))) {
+  OpenQuery task(db, {"SELECT COALESCE(SIGNERUSERID, -1), SIGNERNAME FROM SIGNQUEUE"
+                      " WHERE SOPINSTANCEUID = ? AND NEEDTOSIGN = 'Y'",
+                      report_uid});
+  if (!task.Fetch()) return signer;
+  if (const auto user = GetDetailedUserWithUserID(db, task[0].AsInteger())) {
     SetSigner(signer, *user);
+  } else if (const std::string name = task[1].AsString();
+             !name.empty() && name != signer.info.UserFullName) {
+    const std::string facility = signer.info.FacilityName;
+    signer = {};
+    signer.info.UserName = signer.info.UserFullName = name;
+    signer.info.FacilityName = facility;
   }
   return signer;
 }

@@ -250,6 +250,15 @@ TEST_F(ReportRightsTest, AreSignedByWhomTheyWereScheduledForWhateverChangesMeanw
   Execute("DELETE FROM USERLIST WHERE USERNAME = 'Cuddy'");
   SignWaitingReports(ServerConnection());
   EXPECT_EQ(Reports("VERIFIED = 'Y'"), 2) << "nobody is left to sign it";
+
+  Execute("UPDATE STUDYPLAYERLIST SET LASTNAME = 'Stone', USERID = NULL");
+  EXPECT_TRUE(CoSignReportService(LogIn("Clerk"))
+                  .ScheduleSignReportTask(kStudy, kLast, "", 0, true, true, false));
+  Execute(
+      "UPDATE STUDYPLAYERLIST SET LASTNAME = 'Wilson',"
+      " USERID = (SELECT USERID FROM USERLIST WHERE USERNAME = 'Wilson')");
+  SignWaitingReports(ServerConnection());
+  EXPECT_EQ(Reports("VERIFIED = 'Y' AND OBSERVERNAME = 'Stone'"), 1) << "who has no account";
 }
 
 // A user who puts a signed one into the station has signed it.
