@@ -130,6 +130,19 @@ TEST_F(SendingTest, AnImageForTheArchiveIsAsUrgentAsSomebodyHasAskedFor) {
   EXPECT_EQ(Number("SELECT PRIORITY FROM ARCHIVEOBJECTQUEUE"), 5);
 }
 
+TEST_F(SendingTest, TheArchiveGetsAnExamOnceMoreThatIsSentThereAgain) {
+  const char* const waiting = "SELECT COUNT(*) FROM ARCHIVESTUDYQUEUE WHERE STATUS = 0";
+  for (const auto& [status, entries] : {std::pair(0, 1), {-100, 1}, {1, 2}}) {
+    CoStudyTransmitService(admin_).SendStudy(3, "", Uid(1), "", 5, false, false, 0);
+    Execute("UPDATE ARCHIVESTUDYQUEUE SET STATUS = :STATUS", {{"STATUS", status}});
+    CoStudyTransmitService(admin_).SendStudy(3, "", Uid(1), "", 5, false, false, 0);
+    EXPECT_EQ(Number(waiting), 1) << status;
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM ARCHIVESTUDYQUEUE"), entries);
+  }
+  Execute("DELETE FROM PATIENTSTUDY");
+  EXPECT_EQ(Number(waiting), 0);
+}
+
 TEST_F(SendingTest, StudiesWaitForMachinesThatAreThere) {
   Execute("INSERT INTO CLIENTMACHINELIST (CLIENTMACHINENAME) VALUES ('WARD (CACHE)')");
   CoStudyTransmitService service(admin_);
