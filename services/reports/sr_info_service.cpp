@@ -249,9 +249,10 @@ class TSRInfoService : public TZRSecureRemoteADODataModule, public ISRInfoServic
         Value<std::string>(*this, {kFirstOfGroupSql, study_uid}).value_or(study_uid));
   }
 
-  bool HasSignedVersion(const std::string& uid) {
-    return Value<bool>(*this,
-                       {"SELECT HAS_SIGNED_VERSION(CAST(? AS VARCHAR(64))) FROM RDB$DATABASE", uid})
+  bool HasSignedVersion(const std::string& uid, const std::string& except_for = {}) {
+    return Value<bool>(*this, {"SELECT HAS_SIGNED_VERSION(CAST(? AS VARCHAR(64)),"
+                               " CAST(? AS VARCHAR(64))) FROM RDB$DATABASE",
+                               uid, except_for})
         .value_or(false);
   }
 
@@ -278,7 +279,7 @@ class TSRInfoService : public TZRSecureRemoteADODataModule, public ISRInfoServic
       // One that was signed meanwhile would stay where it is.
       Value<int>(*this,
                  {"SELECT 1 FROM SERIESOBJECTS WHERE SOPINSTANCEUID = ? WITH LOCK", old_uid});
-      if (is_unsigned && HasSignedVersion(old_uid)) {
+      if (is_unsigned && HasSignedVersion(old_uid, new_uid)) {
         remove(new_uid);
         return false;
       }

@@ -295,6 +295,20 @@ TEST_F(ReportTest, APdfFileThatIsFiledAnewWaitsNoLonger) {
   EXPECT_FALSE(service.CheckIfStudyHasReportToSign(kStudy));
 }
 
+// One that lies with the wrong exam, for which it is a report from elsewhere.
+TEST_F(ReportListTest, AFinalPdfFileGoesToAnotherExamAsAPriorReport) {
+  const auto pdf = MakePDF("1.2.3.1.9.4");
+  pdf->SetDocumentType("DIAGNOSTIC REPORT");
+  pdf->SetTitle("FINAL");
+  Store(*pdf);
+  std::string uid;
+  const TReturnError filed =
+      CoSRInfoService(admin_).UpdateReportTypeAndTitle("1.2.3.2", "1.2.3.1.9.4", 2, "FINAL", uid);
+  EXPECT_EQ(filed.ErrorCode, 0) << filed.ErrorString;
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PDFOBJECTS"), 1);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PDFOBJECTS WHERE DOCTYPEID = 2"), 1);
+}
+
 TEST_F(ReportTest, IsMadeFinalByPhysiciansWhateverTheListCallsReports) {
   const auto pdf = MakePDF("1.2.3.1.9.4");
   pdf->SetDocumentType("DIAGNOSTIC REPORT");
