@@ -476,7 +476,7 @@ CREATE OR ALTER FUNCTION SHOWS_EXAM (SOPCLASSUID VARCHAR(64))
 RETURNS BOOLEAN
 AS
 BEGIN
-  RETURN COALESCE(OBJECT_KIND(SOPCLASSUID, NULL), ' ') NOT IN ('D', 'A');
+  RETURN COALESCE(OBJECT_KIND(SOPCLASSUID, NULL, NULL), ' ') NOT IN ('D', 'A');
 END^
 
 -- Series keep their numbers unless the other study has series with the same ones.

@@ -173,11 +173,13 @@ TEST_F(StudySchemaTest, TheWorklistFollowsEveryChangeAtOnce) {
   AddObject("1.2.1.2.3", "1.2.1.2", "1.2.840.10008.5.1.4.1.1.481.5");
   AddObject("1.2.1.2.4", "1.2.1.2", "1.2.840.10008.5.1.4.1.1.66.4");
   AddObject("1.2.1.2.5", "1.2.1.2", "1.2.392.200036.9125.1.1.2");
+  AddObject("1.2.1.2.6", "1.2.1.2", "1.2.3.4.5");
+  Run("UPDATE SERIESOBJECTS SET COLS = 512 WHERE SOPINSTANCEUID = '1.2.1.2.5'");
   connection_.CommitTrans();
   expect("MODALITIES", "CT,SR");
   EXPECT_EQ(Row("SELECT NUMSERIES, NUMOBJECTS, NUMIMAGES, NUMDOCUMENTS FROM STUDYDETAILCOUNT"),
-            "2 7 4 1")
-      << "a segmentation and a maker's own radiograph have pictures, and a plan has none";
+            "2 8 4 1")
+      << "a segmentation and a maker's own radiograph have pictures, a plan and raw data have none";
   EXPECT_EQ(Row("SELECT COUNT(*) FROM FILTEREDWORKLISTDISPLAY"), "1");
 
   Run("UPDATE PATIENTSTUDY SET STUDYDATETIME = NULL, UTCOFFSET = 0, SERVERUTCOFFSET = 60,"
