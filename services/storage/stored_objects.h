@@ -119,9 +119,11 @@ class StoredObjects : public TZRSecureRemoteADODataModule, public IObjectStorage
     const std::string user_name = UserName(Name);
     const Ref<TDetailedUser> user = GetDetailedUserWithUserName(*this, user_name);
     if (!user) throw EZRParamInvalidException("Could not find user with Username " + user_name);
-    return DescribeStudy(*this, *user->Role,
-                         OpenStudyUIDIfVisible(*this, SessionUserID(), StudyInstanceUID),
-                         StudyKeyIfVisible(*this, SessionUserID(), PrimaryStudyID));
+    TStudyDescriptor study = DescribeStudy(
+        *this, *user->Role, OpenStudyUIDIfVisible(*this, SessionUserID(), StudyInstanceUID),
+        StudyKeyIfVisible(*this, SessionUserID(), PrimaryStudyID));
+    if (study.StudyInstanceUID.empty()) study.StudyInstanceUID = StudyInstanceUID;
+    return study;
   }
   TStudyDescriptorArray GetStudyDescriptions(
       const TStudyUIDList& StudyUIDList, const std::string& Name,

@@ -259,6 +259,7 @@ TEST_F(ObjectStorageTest, AStudyIsDescribedAsFarAsTheUserMaySeeIt) {
     ASSERT_THAT(series.SubSeriesList, SizeIs(1)) << series.Modality;
     EXPECT_THAT(series.SubSeriesList[0].SeriesObjectList, SizeIs(1)) << series.Modality;
   }
+  EXPECT_EQ(reader.GetStudyDescription("1.2.9", "", 0).StudyInstanceUID, "1.2.9") << "unknown";
   // Another user's name doesn't help.
   EXPECT_THAT(
       reader.GetStudyDescription(ct_.StudyInstanceUID, TestDatabase::kAdministrator, 0).SeriesList,
