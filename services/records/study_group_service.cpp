@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <set>
-#include <sstream>
 
 #include "contract/study_player_service.h"
 #include "data/access/long_list.h"
@@ -289,8 +288,11 @@ class TStudyGroupService : public TZRSecureRemoteADODataModule, public IStudyGro
       for (std::size_t i = 0; i < studies.size(); ++i) {
         if (!IsStudyUnchanged(*this, studies[i], known[i].Version, SessionGUID(), refusal)) return;
       }
-      std::istringstream reports(sign_only);
-      for (std::string report; std::getline(reports, report, '/');) {
+      std::string reports = sign_only;
+      std::ranges::replace_if(
+          reports, [](unsigned char c) { return c <= ' '; }, '/');
+      for (const std::string& report : SplitDelimitedText(reports, '/')) {
+        if (report.empty()) continue;
         Execute(*this, {"UPDATE OR INSERT INTO SIGNCURRENTREPORTSONLYLIST (REPORTSOPINSTANCEUID)"
                         " VALUES (?) MATCHING (REPORTSOPINSTANCEUID)",
                         report});

@@ -75,6 +75,18 @@ TEST_F(StudyGroupTest, HasOneStatusPriorityAndReader) {
   EXPECT_EQ(Number("SELECT MIN(STATUSORDER) FROM PATIENTSTUDY WHERE INTERNALSTUDYID < 3"), 170);
   groups_.SetStudyListStatusOrder({"1.1"}, 120, "", "", true);
   EXPECT_EQ(Number("SELECT MAX(STATUSORDER) FROM PATIENTSTUDY WHERE INTERNALSTUDYID < 3"), 120);
+  TZRVersionUIDPair known;
+  known.UID = "1.1";
+  known.Version = 1000;
+  TZRVersionUIDList all_known;
+  all_known.Add(known);
+  StringArray affected;
+  groups_.CheckAndSetStudyListStatusOrder(all_known, 180, "", "", true, "5.1 5.2/\"5.3\"/",
+                                          affected);
+  EXPECT_THAT(affected, SizeIs(2));
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM SIGNCURRENTREPORTSONLYLIST"
+                   " WHERE REPORTSOPINSTANCEUID IN ('5.1', '5.2', '5.3')"),
+            3);
   // A viewer knows an exam by the UID that it had before it joined this one.
   Insert("STUDYUIDHISTORY", {{"INTERNALSTUDYID", 1}, {"STUDYINSTANCEUID", "9.9"}});
   EXPECT_TRUE(groups_.GetStudyGroupRecords("9.9", studies));
