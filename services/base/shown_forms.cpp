@@ -2,7 +2,13 @@
 
 #include <algorithm>
 #include <bit>
+#include <utility>
+#include <vector>
 
+#include "contract/tessarondel.h"
+#include "contract/tessarondelrodltypes.h"
+#include "foundation/text.h"
+#include "platform/fold_case.h"
 #include "platform/vcl_types.h"
 #include "services/base/same_record.h"
 
@@ -19,6 +25,97 @@ bool HasVersion(const Record& record, const Member& version) {
   return version.kind == ValueKind::DateTime
              ? *static_cast<const TDateTime*>(version.In(&record)) > 0
              : *static_cast<const std::int32_t*>(version.In(&record)) > 0;
+}
+
+template <class T>
+T& In(Record& record, const Member& member) {
+  return *static_cast<T*>(member.In(&record));
+}
+template <class T>
+const T& In(const Record& record, const Member& member) {
+  return *static_cast<const T*>(member.In(&record));
+}
+
+// What tells which record of a list it is. A new one has no key yet, but may have a name.
+using Keys = std::vector<const Member*>;
+
+// Users change these records member by member, and lists of them entry by entry. Others, such as a
+// person, go as a whole.
+const Keys* FindKeys(const RecordType* type) {
+  const auto keys = [](const RecordType& its_type, auto... names) {
+    return std::pair{&its_type, Keys{its_type.Find(names)...}};
+  };
+  static const std::map<const RecordType*, Keys> all{
+      keys(TVisibilitySpecifier::Type), keys(TPatientVisitInfo::Type, "InternalVisitID"),
+      keys(TDepartmentInfo::Type, "InternalDepartmentID", "DepartmentName"),
+      keys(TRoomInfo::Type, "InternalRoomID", "Room"),
+      keys(TUserFacilityInfo::Type, "InternalFacilityID", "InternalUserID")};
+  const auto found = all.find(type);
+  return found == all.end() ? nullptr : &found->second;
+}
+
+bool IsSameEntry(const Keys& keys, const Record& a, const Record& b) {
+  bool is_same = keys.empty();
+  for (const Member* const key : keys) {
+    if (key->kind == ValueKind::Text) {
+      return is_same || SameText(Trim(In<std::string>(a, *key)), Trim(In<std::string>(b, *key)));
+    }
+    const auto one = In<std::int32_t>(a, *key), other = In<std::int32_t>(b, *key);
+    if (one < 1 || other < 1) continue;  // a user's list of facilities may leave out the user
+    if (one != other) return false;
+    is_same = true;
+  }
+  return is_same;
+}
+
+// Takes out of a form's list what others have taken out, and adds what they have added.
+template <class T>
+void MergeEntries(Values<T>& form, const Values<T>& shown, const Values<T>& stored,
+                  const auto& find) {
+  std::erase_if(form, [&](const T& entry) { return find(shown, entry) && !find(stored, entry); });
+  for (const T& entry : stored) {
+    if (!find(shown, entry) && !find(form, entry)) form.push_back(entry);
+  }
+}
+
+// Gives the form what others have stored since it was shown.
+void Merge(Record& form, const Record& shown, const Record& stored, const Member& member) {
+  if (IsSameMember(form, shown, member)) return CopyMember(stored, form, member);
+  if (IsSameMember(stored, shown, member)) return;
+  if (member.kind == ValueKind::TextList) {
+    using Texts = Values<std::string>;
+    return MergeEntries(
+        In<Texts>(form, member), In<Texts>(shown, member), In<Texts>(stored, member),
+        [](const Texts& list, const std::string& text) { return list.IndexOf(text) >= 0; });
+  }
+  const Keys* const keys = FindKeys(member.record);
+  if (!keys || IsAbsentList(form, member)) return;
+  const auto merge_members = [&](Record* entry, const Record* before, const Record* now) {
+    if (!entry || !before || !now || !IsSameEntry(*keys, *entry, *before) ||
+        !IsSameEntry(*keys, *entry, *now)) {
+      return;
+    }
+    for (const Member& each : member.record->members) Merge(*entry, *before, *now, each);
+  };
+  if (member.kind == ValueKind::Record) {
+    return merge_members(In<RecordPointer>(form, member).Get(),
+                         In<RecordPointer>(shown, member).Get(),
+                         In<RecordPointer>(stored, member).Get());
+  }
+  using Records = Values<RecordPointer>;
+  const auto find = [&](const Records& list, const RecordPointer& entry) -> const Record* {
+    const auto found = std::ranges::find_if(list, [&](const RecordPointer& other) {
+      return entry.Get() && other.Get() && IsSameEntry(*keys, *entry.Get(), *other.Get());
+    });
+    return found == list.end() ? nullptr : found->Get();
+  };
+  Records& entries = In<RecordList>(form, member).Elements();
+  const Records& before = In<RecordList>(shown, member).Elements();
+  const Records& now = In<RecordList>(stored, member).Elements();
+  MergeEntries(entries, before, now, find);
+  for (const RecordPointer& entry : entries) {
+    merge_members(entry.Get(), find(before, entry), find(now, entry));
+  }
 }
 
 }  // namespace
@@ -79,8 +176,8 @@ void ShownForms::Update(const std::string& session, Record& form, const Record& 
            (IsAbsentList(form, member) && found->second.earlier_lists.contains(&member));
   };
   for (const Member& member : type_.members) {
-    if (&member != version_ && !is_of_another_form(member) && IsSameMember(form, shown, member)) {
-      CopyMember(stored, form, member);
+    if (&member != version_ && !is_of_another_form(member)) {
+      Merge(form, shown, stored, member);
     }
   }
 }

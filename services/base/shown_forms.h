@@ -52,7 +52,8 @@ class ShownForms {
   // Whether the session has been shown what is stored, apart from lists that it hasn't asked for.
   bool IsAsShown(const std::string& session, const Record& stored);
 
-  // Gives the form what is stored by now, where it is as it was shown.
+  // Gives the form what is stored by now, where it is as it was shown. Of lists, and of parts
+  // such as a group's limits, that goes for each entry.
   void Update(const std::string& session, Record& form, const Record& stored);
 
  private:

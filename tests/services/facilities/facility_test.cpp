@@ -200,6 +200,20 @@ TEST_F(FacilityTest, AFormLeftOpenKeepsUsersAndDepartmentsAlsoWhenItIsReadAgainW
   EXPECT_EQ(east.City, "Berlin");
   EXPECT_THAT(east.UserFacilityList, SizeIs(1));
   EXPECT_THAT(east.DepartmentList, SizeIs(2));
+
+  // Both add to the same lists. The form stays open, and doesn't learn the keys.
+  form.UserFacilityList.Add().InternalUserID = AddUser("nurse");
+  for (const char* const added : {"CT", "PET"}) {
+    TDepartmentInfo& own = form.DepartmentList.Add();
+    own.DepartmentName = added;
+    own.InternalDepartmentID = -1;
+    ASSERT_EQ(facilities_.UpdateFacility(form, true, false).ErrorMessage, "");
+  }
+  east = colleague.GetFacility(id);
+  EXPECT_THAT(east.UserFacilityList, SizeIs(2));
+  std::vector<std::string> names;
+  for (const TDepartmentInfo& each : east.DepartmentList) names.push_back(each.DepartmentName);
+  EXPECT_THAT(names, ::testing::UnorderedElementsAre("RADIOLOGY", "MR", "CT", "PET"));
 }
 
 TEST_F(FacilityTest, WhatACallerSendsIsSavedWhereNoFormHasShownIt) {

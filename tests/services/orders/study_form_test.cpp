@@ -342,8 +342,10 @@ TEST_F(StudyFormTest, AFormLeftOpenKeepsWhatAColleagueSavedBeforeOnesOwnLastChan
   ASSERT_EQ(Post(forms_, unchanged).ErrorMessage, "");
   EXPECT_EQ(unchanged.StudyVersion, own.StudyVersion);
   form.Symptom = "Pain";
+  form.PatientVisitInfo->VisitDescription = "Fall";
   const Study sent = form;
   ASSERT_EQ(Post(forms_, form, {.codes = true}).ErrorMessage, "");
+  EXPECT_EQ(form.PatientVisitInfo->VisitDescription, "Fall");
   EXPECT_EQ(form.Comments, "Left knee");
   EXPECT_EQ(form.Symptom, "Pain");
   EXPECT_EQ(form.Priority, 3);

@@ -149,6 +149,7 @@ TEST_F(RolesTest, AFormLeftOpenGivesBackNoRightThatAColleagueHasTakenAway) {
   take_away();
   TGroup limited = group;
   limited.VisibilitySpecifier->AccessType = TGroupAccessType::gatCanOnlyAccessOwnStudies;
+  limited.VisibilitySpecifier->IssuerOfPatientIDs = {"EAST"};
   ASSERT_NE(limited.VisibilitySpecifier->AccessType, access);
   colleague.SaveAndReturnUpdatedGroup(limited, admin_id);
 
@@ -157,9 +158,11 @@ TEST_F(RolesTest, AFormLeftOpenGivesBackNoRightThatAColleagueHasTakenAway) {
   EXPECT_EQ(saved->CanBurnCD, pvtNo);
   EXPECT_EQ(saved->CanSend, pvtYes);
   group.GroupName = "WARD";
+  group.VisibilitySpecifier->IssuerOfPatientIDs.push_back("WEST");
   const Ref<TGroup> ward = admin.SaveAndReturnUpdatedGroup(group, admin_id);
   EXPECT_EQ(ward->GroupName, "WARD");
   EXPECT_EQ(ward->VisibilitySpecifier->AccessType, limited.VisibilitySpecifier->AccessType);
+  EXPECT_THAT(ward->VisibilitySpecifier->IssuerOfPatientIDs, ElementsAre("EAST", "WEST"));
 
   // Whoever sees that it is gone can give it back, also where the role is shown with a user.
   role = *admin.SaveAndReturnUpdatedRole(role, admin_id, 0);
