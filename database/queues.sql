@@ -72,18 +72,19 @@ BEGIN
 END^
 
 -- Whoever has taken an entry a day ago has died, or waits for an answer that won't come.
-CREATE OR ALTER FUNCTION IS_ABANDONED (TIMESTARTED TIMESTAMP)
+CREATE OR ALTER FUNCTION IS_ABANDONED (TIMESTARTED TIMESTAMP, HOURS INTEGER = 24)
 RETURNS BOOLEAN
 AS
 BEGIN
-  RETURN COALESCE(TIMESTARTED < DATEADD(-1 DAY TO CAST('NOW' AS TIMESTAMP)), FALSE);
+  RETURN COALESCE(TIMESTARTED < DATEADD(-HOURS HOUR TO CAST('NOW' AS TIMESTAMP)), FALSE);
 END^
 
 -- A station takes only so many studies at once, so that one that doesn't respond leaves workers for the others.
 -- Commands that set it up may leave out how many, which is stored as 0. Thousands may wait, but few are taken:
 -- written like this, the database reads only these. Of workers who take entries of one station at the same time,
--- each has to see those of the others.
-$AGAIN IS_ASKED=IS_SENT_TO REQUESTLIST=TRANSMITSTUDYLIST QUERYSERVICE=SENDSERVICE
+-- each has to see those of the others. After an hour, others needn't wait for one who may have died; archives may
+-- take longer.
+$AGAIN IS_ASKED=IS_SENT_TO REQUESTLIST=TRANSMITSTUDYLIST QUERYSERVICE=SENDSERVICE TIMESTARTED,24=TIMESTARTED,1
 CREATE OR ALTER FUNCTION IS_ASKED_ENOUGH (SERVICEID INTEGER)
 RETURNS BOOLEAN
 AS
@@ -94,7 +95,7 @@ BEGIN
                                                           WHERE R.SERVICEID + 0 = :SERVICEID
                                                             AND R.THREADID > -2147483648
                                                             AND R.STATUS > 0
-                                                            AND NOT IS_ABANDONED(R.TIMESTARTED)));
+                                                            AND NOT IS_ABANDONED(R.TIMESTARTED,24)));
 END^
 
 CREATE TRIGGER REQUESTLIST_TAKEN FOR REQUESTLIST BEFORE UPDATE

@@ -924,10 +924,15 @@ TEST_F(SendingTest, AStationThatDoesntRespondHoldsUpNoOther) {
     Execute(became, {{"STATUS", status}, {"MINUTES", minutes}});
     EXPECT_EQ(Number(waiting), expected) << status << " for " << minutes;
   }
+  take(13);
+  EXPECT_EQ(Number(waiting), 1);
+  Execute("UPDATE TRANSMITSTUDYLIST SET TIMESTARTED = DATEADD(-2 HOUR TO TIMESTARTED)");
+  Execute(became, {{"STATUS", 0}, {"MINUTES", -1}});
+  EXPECT_EQ(Number(waiting), 2) << "it doesn't wait for those who may have died";
   Execute("UPDATE TRANSMITSTUDYLIST SET TIMESTARTED = DATEADD(-25 HOUR TO TIMESTARTED)");
-  EXPECT_EQ(Number(waiting), 3) << "who took it has died";
+  EXPECT_EQ(Number(waiting), 4) << "who took them has died";
   take(12);
-  EXPECT_EQ(Number(waiting), 2);
+  EXPECT_EQ(Number(waiting), 3);
 }
 
 TEST_F(SendingTest, AnImageThatAlwaysFailsHoldsUpNoOtherStudy) {
