@@ -23,7 +23,9 @@ struct SeenList {
   // By key, as they were shown, or sent as new ones. Without a record, what the form says of it is
   // saved.
   std::unordered_map<std::int32_t, RecordPointer> records;
-  std::vector<std::pair<std::int32_t, RecordPointer>> added;  // by the save that is going on
+  // By the save that is going on.
+  std::vector<std::pair<std::int32_t, RecordPointer>> added;
+  Keys left_out;  // the station doesn't show them any more; perhaps only their code is gone
 };
 
 Mutex remembering;
@@ -64,7 +66,9 @@ std::optional<Keys> SeenKeys(const std::string& session, const RecordTable& tabl
   const auto list = Find(session, table, patient);
   if (list == latest_lists.end()) return std::nullopt;
   Keys keys;
-  for (const auto& [key, record] : list->records) keys.insert(key);
+  for (const auto& [key, record] : list->records) {
+    if (!list->left_out.contains(key)) keys.insert(key);
+  }
   return keys;
 }
 
@@ -73,7 +77,7 @@ std::optional<Keys> SeenKeys(const std::string& session, const RecordTable& tabl
 void NoteList(const std::string& session, const RecordTable& table, int internal_patient_id,
               const RecordList& records) {
   const MutexLock lock(remembering);
-  SeenList latest{session, &table, internal_patient_id, {}, {}};
+  SeenList latest{session, &table, internal_patient_id, {}, {}, {}};
   const auto list = Find(session, table, internal_patient_id);
   if (list != latest_lists.end()) {
     latest = std::move(*list);
@@ -123,6 +127,7 @@ void TakeOthersChanges(const std::string& session, const RecordTable& table,
   const auto list = Find(session, table, internal_patient_id);
   if (list == latest_lists.end()) return;
   list->added.clear();
+  list->left_out.clear();
   Keys taken;
   std::erase_if(records.Elements(), [&](RecordPointer& record) {
     if (!record.Get()) return true;
@@ -146,12 +151,18 @@ void TakeOthersChanges(const std::string& session, const RecordTable& table,
     });
     if (saved != list->records.end()) {
       const auto row = present.find(saved->first);
-      if (row == present.end()) return true;
+      if (row == present.end()) {
+        list->left_out.insert(saved->first);
+        return true;
+      }
       Update(*record.Get(), *saved->second.Get(), *row->second);
       return false;
     }
     if (now == present.end()) {  // otherwise it is a copy of another one in the form
-      if (is_unchanged) return true;
+      if (is_unchanged) {
+        list->left_out.insert(key);
+        return true;
+      }
       if (is_known) shown->second = {};
     }
     list->added.emplace_back(0, record);

@@ -95,6 +95,9 @@ TEST_F(HealthInformationTest, AnOlderListUndoesNothingThatAColleagueHasChanged) 
     ASSERT_EQ(health_.PostPatientProblem(7, problems).ErrorMessage, "");
     EXPECT_EQ(Number("SELECT PROBLEMSTATUS FROM PATIENTPROBLEM WHERE PROBLEMSOURCE = 'Mother'"), 2);
   }
+  Execute("UPDATE PROBCODES SET PROBCODEID = -PROBCODEID");  // while a new release is read in
+  ASSERT_EQ(health_.PostPatientProblem(7, problems).ErrorMessage, "");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTPROBLEM"), 1);
 }
 
 TEST_F(HealthInformationTest, AResultIsChangedAsAWholeAndARemovedOneStaysAway) {
