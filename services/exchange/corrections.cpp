@@ -229,6 +229,17 @@ std::optional<DbRow> FindMeantPatient(DbClient& db, const TPatientRegistrationIn
   return owner;
 }
 
+// Whether the patient has come under an ID that is the owner's.
+bool HasBorrowedID(DbClient& db, int patient, const DbRow& owner) {
+  return Value<int>(db, {"SELECT FIRST 1 1 FROM PATIENTIDHISTORY H JOIN PATIENTIDHISTORY O"
+                         " ON O.PATIENTID = H.PATIENTID"
+                         " AND O.ISSUEROFPATIENTID = H.ISSUEROFPATIENTID"
+                         " WHERE H.INTERNALPATIENTID = ? AND H.ISBORROWED = 'Y'"
+                         " AND O.INTERNALPATIENTID = ? AND O.ISBORROWED IS NULL",
+                         patient, owner.AsInteger("INTERNALPATIENTID")})
+      .has_value();
+}
+
 // One who has another ID here. The second of two people under one ID has an ID of each station's
 // own, also once somebody has merged the first one into that registration.
 std::optional<int> FindRegistration(DbConnection& connection,
@@ -343,6 +354,7 @@ class Correction {
   void Take() {
     RequireChangeScope(db_);
     given_.reset();
+    keeps_patient_ = false;
     const auto former_study = KeepStudy();
     if (!former_study) return;
     here_ = ReadCorrectionTimes(db_, series_);
@@ -432,9 +444,24 @@ class Correction {
     }
   }
 
+  // Of two people with one ID, a user may have given one the other's name there, if only by
+  // mistake. Unless the study was given to somebody since, it is still the same one's. But whose
+  // first images came here under the new name may have been taken for another one.
+  bool IsStillOf(const DbRow& patient, const DbRow& meant) {
+    return !IsLater(told_.patient_of_study, here_.patient_of_study) &&
+           !IsLater(here_.patient_of_study, told_.patient_of_study) &&
+           WasCalled(patient, former_) && (here_.patient > 0 || !IsCalled(patient, patient_)) &&
+           HasBorrowedID(db_, patient.AsInteger("INTERNALPATIENTID"), meant);
+  }
+
   // Returns whether the values of the patient are to be written.
   bool TakePatient(const DbRow& study, bool is_new_study, bool has_new_uid) {
-    const auto meant = FindMeantPatient(db_, patient_, former_);
+    auto meant = FindMeantPatient(db_, patient_, former_);
+    if (meant && !is_new_study && !has_new_uid) {
+      auto patient = FindPatient(*db_.Connection(), study.AsInteger("INTERNALPATIENTID"));
+      keeps_patient_ = patient && IsStillOf(*patient, *meant);
+      if (keeps_patient_) meant = std::move(patient);
+    }
     const bool has_same_patient =
         meant && meant->AsInteger("INTERNALPATIENTID") == study.AsInteger("INTERNALPATIENTID");
     const bool was_given_here = IsLater(here_.patient_of_study, told_.patient_of_study);
@@ -494,7 +521,8 @@ class Correction {
     const auto study = StudyOf(db_, series_);
     const int owner = study->AsInteger("INTERNALPATIENTID");
     const auto meant = FindMeantPatient(db_, patient_, former_);
-    const bool is_meant = meant && meant->AsInteger("INTERNALPATIENTID") == owner;
+    const bool is_meant =
+        keeps_patient_ || (meant && meant->AsInteger("INTERNALPATIENTID") == owner);
     if (!is_meant && !SharesID(db_, owner, former_)) {
       // This station knows better whose the study is.
       if (WasStudyOf(db_, series_, former_.of_patient) ||
@@ -519,6 +547,7 @@ class Correction {
   const FormerPatients former_ = ToldFormerPatients(info_);
   CorrectionTimes here_, taken_;
   std::optional<DbRow> given_;  // the study before it may have been given to another patient
+  bool keeps_patient_ = false;  // who has the ID here is somebody else
 };
 
 }  // namespace

@@ -1325,6 +1325,38 @@ TEST_F(ObjectStorageTest, AnExamIsGivenToTheRightOneOfTwoPeopleWithOneID) {
   }
 }
 
+// Users mistake one for the other, and put it right.
+TEST_F(ObjectStorageTest, TwoPeopleWithOneIDStayTwoWhenOneHasTheOthersNameForAWhile) {
+  AddReplica("OTHER");
+  const CTImage eve{
+      .PatientsName = "Doe^Eve", .StudyInstanceUID = "1.2.3.2", .SeriesInstanceUID = "1.2.3.2.1"};
+  for (const bool is_eve_renamed : {false, true}) {
+    for (const bool is_eve_first : {false, true}) {
+      ForgetAll();
+      for (const CTImage& image : {ct_, eve}) Store(*image.Make());
+      const CTImage& renamed = is_eve_renamed ? eve : ct_;
+      std::vector<Binary> told;
+      for (const char* name : {is_eve_renamed ? "JANE" : "EVE", is_eve_renamed ? "EVE" : "JANE"}) {
+        Execute("UPDATE PATIENTMODULE SET GIVENNAME = '" + std::string(name) +
+                "' WHERE INTERNALPATIENTID = (SELECT INTERNALPATIENTID FROM PATIENTSTUDY"
+                " WHERE STUDYINSTANCEUID = '" +
+                renamed.StudyInstanceUID + "')");
+        told.push_back(TellOf(renamed.SeriesInstanceUID));
+      }
+
+      ForgetAll();
+      for (const CTImage& image : {is_eve_first ? eve : ct_, is_eve_first ? ct_ : eve}) {
+        Store(*image.Make());
+      }
+      for (const Binary& each : told) Hear(each);
+      EXPECT_EQ(Stored("SELECT GIVENNAME FROM PATIENTSTUDY"
+                       " JOIN PATIENTMODULE USING (INTERNALPATIENTID) ORDER BY STUDYINSTANCEUID"),
+                "JANE; EVE")
+          << is_eve_renamed << is_eve_first;
+    }
+  }
+}
+
 TEST_F(ObjectStorageTest,
        ANameThatWasCorrectedElsewhereStaysWhenTheOnlyExamIsDeletedAndComesAgain) {
   AddReplica("OTHER");
