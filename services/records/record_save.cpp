@@ -463,10 +463,17 @@ std::string SaveSeriesRecord(DbClient& db, TSeriesRecord series, const StudyEdit
   if (stored) {
     if (HasFollowedSince(db, series)) series.InternalStudyID = stored->InternalStudyID;
     CheckIsStillThere(db, series, *stored, editor);
-    series.InternalStudyID =
+    const int chosen = std::exchange(
+        series.InternalStudyID,
         *Value<int>(db, {"SELECT PLACE_FOR_SERIES(CAST(? AS VARCHAR(64)), CAST(? AS INTEGER))"
                          " FROM RDB$DATABASE",
-                         series.SeriesInstanceUID, series.InternalStudyID});
+                         series.SeriesInstanceUID, series.InternalStudyID}));
+    if (chosen != stored->InternalStudyID) {
+      Call(db, "NOTE_STUDY_OF_SOUND",
+           {{"SERIESINSTANCEUID", series.SeriesInstanceUID},
+            {"STUDY", chosen},
+            {"PLACE", series.InternalStudyID}});
+    }
     TakeOthersChanges(editor.session_guid, *stored, series);
   }
   const auto study_uid =

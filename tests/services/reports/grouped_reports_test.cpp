@@ -582,6 +582,30 @@ TEST_F(GroupedReportsTest, ADictationFollowsItsExamOutOfTheGroup) {
   EXPECT_EQ(place(), kThird);
 }
 
+TEST_F(GroupedReportsTest, ADictationStaysWithTheExamToWhichAUserHasMovedIt) {
+  const auto sound = CTImage{.PatientsName = "Müller^Jane",
+                             .StudyInstanceUID = kStudy,
+                             .SeriesInstanceUID = "1.2.3.1.6"}
+                         .Make();
+  sound->SeriesAttribute.Modality = "AU";
+  CoPatientStudySeriesRecordService records(admin_);
+  for (const bool is_recorded_in_group : {false, true}) {
+    if (is_recorded_in_group) Group(kFirst, kStudy);
+    CoObjectStorageService(admin_).StoreObject(sound->ToBytes(), "");
+    Group(kFirst, kThird);
+    TSeriesRecord form = *records.GetSeriesRecordWithSeriesUID("1.2.3.1.6");
+    form.InternalStudyID = records.GetDetailedStudyRecordWithStudyUID(kThird)->InternalStudyID;
+    records.SaveAndReturnUpdatedSeriesRecord(form, 0, "");
+    CoStudyGroupService(admin_).DeleteStudyGroup(kFirst);
+    EXPECT_EQ(ReadRows(*BorrowConnection(*GetADODBPool()),
+                       "SELECT STUDYINSTANCEUID FROM GENERALSERIES"
+                       " WHERE SERIESINSTANCEUID = '1.2.3.1.6'"),
+              kThird)
+        << is_recorded_in_group;
+    Execute("DELETE FROM GENERALSERIES WHERE SERIESINSTANCEUID = '1.2.3.1.6'");
+  }
+}
+
 TEST_F(GroupedReportsTest, ADictationFollowsAMergedExam) {
   const std::string fourth = "1.2.3.4";
   Store(*CTImage{
