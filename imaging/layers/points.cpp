@@ -1,5 +1,7 @@
 #include "imaging/layers/points.h"
 
+#include <array>
+
 namespace station {
 namespace {
 
@@ -36,10 +38,22 @@ TZRCustomLayer::SelectionMarks TZRPointObject::Marks(const TFloat64PointArray& p
 
 void TZRPlumblineObject::DrawShape(Canvas& canvas, const Viewport& viewport,
                                    const TFloat64PointArray& points, const Stroke& stroke) const {
-  constexpr double kHead = 10;
-  if (const auto end = EndOf(points, viewport)) {
-    canvas.Arrow(points[0], *end, kHead, {.Color = stroke.Color});
-  }
+  const auto end = EndOf(points, viewport);
+  if (!end) return;
+  canvas.Polyline(std::array{points[0], *end}, {.Color = stroke.Color});
+  // One head at the end, and a flat one behind it that points back. There must be room for both.
+  constexpr double kBothHeads = 15, kHead = 9, kFlatHead = 4, kHalfWidth = 5;
+  const double length = VectorLength(*end - points[0]);
+  if (length <= kBothHeads) return;
+  const TFloat64Point back = (points[0] - *end) * (1 / length), across{-back.Y, back.X};
+  const auto draw_head = [&](double tip, double base) {
+    const TFloat64Point middle = *end + back * base;
+    canvas.Polyline(
+        std::array{*end + back * tip, middle + across * kHalfWidth, middle - across * kHalfWidth},
+        {.Color = stroke.Color, .Width = 1, .Filled = true});
+  };
+  draw_head(0, kHead);
+  draw_head(kBothHeads, kBothHeads - kFlatHead);
 }
 
 TZRHitInfo TZRPlumblineObject::HitShape(const Viewport& viewport, const TFloat64PointArray& points,

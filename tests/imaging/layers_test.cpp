@@ -195,6 +195,25 @@ TEST_F(LayersTest, FrontEndsDrawWhatWasMeasured) {
   EXPECT_EQ(ReadMeasuredLines(*state_, "1.2", 0).Distances.size(), 1u);
 }
 
+TEST_F(LayersTest, APlumbLineHasItsHeadsWhereThereIsRoom) {
+  constexpr double kEdge = 237;
+  const auto is_wide = [&](double from_edge, int y) {
+    return Gray(static_cast<int>(kEdge - from_edge), y + 3) > 100;
+  };
+  for (const float start : {2.f, 22.5f}) {
+    const int y = start < 3 ? 40 : 120;
+    AddFigure(QUENNIC_FIGURE_POLYLINE, {start, y / 10.f, start + 0.5f, y / 10.f})
+        .setGraphicDetail("PLUMBLINE");
+  }
+  DrawMarks();
+  EXPECT_TRUE(is_wide(8, 40));
+  EXPECT_FALSE(is_wide(10, 40));
+  EXPECT_TRUE(is_wide(12, 40)) << "points back";
+  EXPECT_FALSE(is_wide(16, 40));
+  EXPECT_GT(Gray(230, 120), 100) << "the other one is short";
+  EXPECT_FALSE(is_wide(8, 120));
+}
+
 TEST_F(LayersTest, ARatioStandsBetweenItsLines) {
   for (const float end : {22.f, 12.f}) {
     quennic::DVPSGraphicObject& width =
