@@ -167,7 +167,7 @@ BlobDownload DownloadOneVersion(const TZRAzureBlobStorage& storage, const std::s
 
   const std::uint64_t whole = WholeSize(response, blob);
   const std::uint64_t available = whole - std::min(offset, whole);
-  if (length > available) return {};
+  if (available == 0 || length > available) return {};  // some accounts refuse neither
   if (length == 0) length = available;
   if (first.size() != std::min(length, kPart)) {
     throw EAzureError("Not all of " + blob + " has arrived");

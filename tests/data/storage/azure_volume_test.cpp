@@ -346,9 +346,12 @@ TEST(AzureVolume, WorksWithAnAccount) {
     EXPECT_TRUE(Text(file->ReadAll()) == large);
   }
 
+  const auto volume = files.GetVolumeByID("CLOUD");
+  std::vector<std::byte> nothing;
+  EXPECT_FALSE(volume->GetFileBytes(kName, 5, 0, nothing, kForeground)) << "it ends there";
+
   std::vector<std::string> found;
   const auto list = [&](const std::string& name, TDateTime) { found.push_back(name); };
-  const auto volume = files.GetVolumeByID("CLOUD");
   volume->RegenerateVolume(list);
   EXPECT_THAT(found, ElementsAre(std::string(kName), odd_name));
   found.clear();
