@@ -919,8 +919,12 @@ TEST_F(SendingTest, AStationThatDoesntRespondHoldsUpNoOther) {
       " TIMESTARTED = DATEADD(CAST(:MINUTES AS INTEGER) MINUTE TO CURRENT_TIMESTAMP)"
       " WHERE STUDYINSTANCEUID = '" +
       Uid(11) + "'";
-  for (const auto& [status, minutes, expected] :
-       {std::tuple(-2, -1, 2), {-2, -6, 3}, {3, -60, 2}, {3, -1500, 3}, {-100, -1500, 2}}) {
+  for (const auto& [status, minutes, expected] : {std::tuple(-2, -1, 2),
+                                                  {-2, -6, 3},
+                                                  {3, -60, 2},
+                                                  {3, -1500, 3},
+                                                  {2, -1500, 2},
+                                                  {-100, -1500, 2}}) {
     Execute(became, {{"STATUS", status}, {"MINUTES", minutes}});
     EXPECT_EQ(Number(waiting), expected) << status << " for " << minutes;
   }
