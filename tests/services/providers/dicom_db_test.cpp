@@ -172,7 +172,7 @@ TEST_F(ServiceTest, ObjectsGetTheirNumbersAndFileNames) {
   EXPECT_EQ(patients.ApplyUpdates(), 0);
   EXPECT_GT(patients->AsInteger("INTERNALPATIENTID"), 1);
 
-  // Who is written twice is written.
+  // Who is written twice is written, and known by name.
   AddUser("House");
   for (int program = 0; program < 2; ++program) {
     TZRClientDataSet people(&recorder, "StudyPlayerListProvider");
@@ -182,6 +182,7 @@ TEST_F(ServiceTest, ObjectsGetTheirNumbersAndFileNames) {
     people.Set("INTERNALSTUDYID", 1);
     people.Set("PLAYERTYPE", 0);
     people.Set("LASTNAME", "House");
+    people.Set("USERID", 1);
     EXPECT_EQ(people.ApplyUpdates(), 0);
   }
   EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYPLAYERLIST P JOIN USERLIST U ON U.USERID = P.USERID"
