@@ -157,8 +157,8 @@ class VEXDRA_EXPORTED TZRPicture {
   void Add(const std::string& caption, const std::function<void(TZRPSAttribute&)>& add);
 
   std::vector<TZRCustomLayer*> SelectedLayers() const;
-  void DeselectAll();
-  void DeleteAll();  // that is selected
+  void DeselectAll();  // and lets all be hit again, whatever Show.HitMode was
+  void DeleteAll();    // that is selected
   // Whether all that is selected lies on one graphic layer of the presentation state.
   bool AllInGraphicLayer(const std::string& name) const;
   void MoveToGraphicLayer(const std::string& name);
@@ -212,6 +212,7 @@ class VEXDRA_EXPORTED TZRPicture {
   TZRPSAttribute& Attached() const;
   bool GotoRevision(int step);
 
+  void ClearSelection();
   TZRCustomLayer* LayerAt(TFloat64Point at) const;
   Cursor CursorAt(TFloat64Point at) const;
 

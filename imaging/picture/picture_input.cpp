@@ -143,6 +143,11 @@ TZRCustomLayer* TZRPicture::QueryGraphicObject(int layer, int index) {
 }
 
 void TZRPicture::DeselectAll() {
+  Show.HitMode = screen_.Where.HitMode = hmAllowAll;
+  ClearSelection();
+}
+
+void TZRPicture::ClearSelection() {
   EndDrag();
   for (TZRCustomLayer* layer : SelectedLayers()) layer->SetSelected(false);
   Repaint();
@@ -163,7 +168,7 @@ void TZRPicture::MouseDown(const PointerEvent& event) {
 
   TZRCustomLayer* hit = LayerAt(event.At);
   const bool extends = event.Shift || event.Control;
-  if (!extends && !(hit && hit->Selected())) DeselectAll();
+  if (!extends && !(hit && hit->Selected())) ClearSelection();
   if (!hit) {
     if (event.Button == MouseButton::Left) BeginImageDrag(Show.Tool, event.At);
     return;

@@ -228,6 +228,23 @@ TEST_F(PictureTest, APressedButtonKeepsWhatIsThere) {
   EXPECT_NE(Attribute().VOIWindow()->Width, width);
 }
 
+// As while a front end draws.
+TEST_F(PictureTest, MarksThatCannotBeHitCanBeOnceAllIsDeselected) {
+  AddCircle(20, 16);
+  picture_.Show.HitMode = hmDisabled;
+  picture_.Invalidate();
+  picture_.Draw(kScreen);
+  const auto press = [&] {
+    picture_.MouseDown({.At = {240, 160}, .Button = MouseButton::Left});
+    picture_.MouseUp({});
+    return picture_.SelectedLayers().size();
+  };
+  EXPECT_EQ(press(), 0u);
+  EXPECT_EQ(press(), 0u) << "a press elsewhere deselects, too, but leaves that";
+  picture_.DeselectAll();
+  EXPECT_EQ(press(), 1u);
+}
+
 TEST_F(PictureTest, KeysEndADrag) {
   AddCircle(20, 16);
   const auto drag = [&](Key key) {
