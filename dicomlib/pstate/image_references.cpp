@@ -82,8 +82,10 @@ OFCondition DVPSReferencedImage::setFrameText(const char* text) {
   if (!text || !*text) return EC_Normal;
   const char* const end = text + std::strlen(text);
   for (const char* at = text;; ++at) {
+    at += std::strspn(at, " ");  // as data sets may have them around numbers
     std::int32_t frame = 0;
-    const auto [stop, error] = std::from_chars(at, end, frame);
+    auto [stop, error] = std::from_chars(at, end, frame);
+    stop += std::strspn(stop, " ");
     if (error != std::errc() || frame < 1 || (stop != end && *stop != '\\')) return EC_IllegalCall;
     frames.push_back(frame);
     if (stop == end) return EC_Normal;

@@ -410,8 +410,8 @@ TEST(References, KnowTheirFrames) {
     const char* after;  // null when the image is gone
   };
   const Case cases[] = {
-      {"1\\2", false, 4, "1\\2\\4"}, {"1\\2", false, 2, "1\\2"}, {"", false, 4, ""},
-      {"1\\2", false, 0, ""},        {"", true, 2, "1\\3"},      {"1\\3", true, 3, "1"},
+      {"1\\2", false, 4, "1\\2\\4"}, {" 1 \\2 ", false, 2, "1\\2"}, {"", false, 4, ""},
+      {"1\\2", false, 0, ""},        {"", true, 2, "1\\3"},         {"1\\3", true, 3, "1"},
       {"1", true, 1, nullptr},
   };
   for (const Case& c : cases) {
@@ -441,7 +441,7 @@ TEST(References, KnowTheirFrames) {
     EXPECT_EQ(images.isApplicable("1.5", frame), applies) << frame;
 
   DVPSReferencedImage image;
-  for (const char* wrong : {"x", "1\\", "0", "1,2", "99999999999"})
+  for (const char* wrong : {"x", "1\\", "0", "1,2", "99999999999", "1 2"})
     EXPECT_TRUE(image.setFrameText(wrong).bad()) << wrong;
 }
 
