@@ -135,7 +135,7 @@ TEST_F(PasswordsTest, CredentialsAreForTheirOwner) {
   for (const char* name : {"Rx", "", "Documents"}) {
     TUserIntegrationInfo& integration = list.Add();
     integration.IntegrationName = name;
-    integration.IntegrationUserName = "dr.smith";
+    integration.IntegrationUserName = "smith@" + std::string(122, 'm');
     integration.IntegrationUserPassword = *name == 'R' ? "Clear 1" : " ";
     integration.AdditionalInformation = "more";
   }
