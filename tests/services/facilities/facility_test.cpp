@@ -144,9 +144,10 @@ TEST_F(FacilityTest, LetterheadsLastAsLongAsSomebodyUsesThem) {
 TEST_F(FacilityTest, AFormOpenedBeforeTheLetterheadWasReplacedLeavesTheNewOne) {
   TFacilityInfo older = Add("EAST");
   TFacilityInfo east = older;
-  east.TemplateFileName = "new.docx";
+  east.TemplateFileName = " new.docx";
   east.TemplateStream = ToBinary("new letterhead");
   EXPECT_EQ(facilities_.UpdateFacility(east, false, false).ErrorMessage, "");
+  EXPECT_TRUE(std::filesystem::exists(folder_ / "templates/new.docx"));
   older.City = "Bangor";
   EXPECT_EQ(facilities_.UpdateFacility(older, false, false).ErrorMessage, "");
   east = facilities_.GetFacility(east.InternalFacilityID);
