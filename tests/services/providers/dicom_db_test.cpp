@@ -188,6 +188,13 @@ TEST_F(ServiceTest, ObjectsGetTheirNumbersAndFileNames) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYPLAYERLIST P JOIN USERLIST U ON U.USERID = P.USERID"
                    " WHERE U.USERNAME = 'House'"),
             1);
+  const int wilson = AddUser("Wilson");
+  TZRClientDataSet people(&recorder, "StudyPlayerListProvider");
+  people.Open();
+  people.Set("LASTNAME", "Wilson");
+  people.Set("USERID", 1);
+  EXPECT_EQ(people.ApplyUpdates(), 0);
+  EXPECT_EQ(Number("SELECT USERID FROM STUDYPLAYERLIST"), wilson);
 }
 
 TEST_F(ServiceTest, WhatProgramsRecordIsCopiedToOtherStations) {
