@@ -549,6 +549,9 @@ TEST_F(RegistrationTest, TheStationsRuleMergesAndLinksWithoutAUser) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM CONFLICTTABLE"), 0);
   EXPECT_THAT(desk_.GetIssuerOfPatientIDList(), ElementsAre("CITY", "UNKNOWN", "WEST"));
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTACCESS WHERE ACCESSTYPE LIKE 'AUTO MERGED%'"), 1);
+  EXPECT_NE(arrive("", "NORTH"), anna) << "emergency rooms call many people the same";
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM CONFLICTTABLE"), 1);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM LINKEDPATIENT"), 2);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTACCESS WHERE ACCESSTYPE LIKE 'AUTO LINKED%'"), 2);
 }
 
