@@ -194,7 +194,8 @@ RowTarget TZRDataSetProvider::Target(const RowColumns& columns, bool refuse_stal
   ProviderQuery query(&db_, definition_.sql);
   query.Parameters();  // prepares it, which is enough to know its columns
   RowTarget target{.table = definition_.table.empty() ? query.PSGetTableName() : definition_.table,
-                   .several = definition_.several_rows};
+                   .several = definition_.several_rows,
+                   .overwrites = definition_.overwrites};
   for (std::size_t i = 0; i < columns.size(); ++i) {
     const auto column = std::ranges::find(query.Columns(), columns[i].name, &DbColumn::name);
     if (column == query.Columns().end() || column->table != target.table ||

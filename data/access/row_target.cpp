@@ -45,7 +45,8 @@ BoundSql RowTarget::Insert(const DataRow& row) const {
     Add(places, "?");
     sql.values.push_back(row[column]);
   }
-  sql.text = "INSERT INTO " + Quoted(table) + " (" + names + ") VALUES (" + places + ")";
+  sql.text = (overwrites ? "UPDATE OR INSERT INTO " : "INSERT INTO ") + Quoted(table) + " (" +
+             names + ") VALUES (" + places + ")";
   return sql;
 }
 

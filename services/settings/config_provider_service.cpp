@@ -41,6 +41,7 @@ const std::vector<ProviderDefinition> kProviders{
     {.name = "ConfigProvider",
      .sql = "SELECT * FROM CONFIG WHERE" + std::string(kIsNoSecretSetting),
      .key = {"USERNAME", "ITEM"},
+     .overwrites = true,
      .read_right = "ISADMIN",
      .concerns_settings = true,
      .shows_secrets = true,

@@ -10,7 +10,9 @@
 #include "data/access/client_dataset.h"
 #include "foundation/config/config_main.h"
 #include "foundation/config/config_table.h"
+#include "foundation/config/plugin_settings.h"
 #include "foundation/config/system_settings.h"
+#include "foundation/crypt.h"
 #include "tests/services/service_test.h"
 #include "tests/support/at_once.h"
 #include "tests/support/rows.h"
@@ -72,6 +74,21 @@ TEST_F(ServiceTest, SettingsOfListsTakeEffectAtOnce) {
                   {{"USERNAME", "SYSTEM"}, {"ITEM", "Password Length"}, {"INTVALUE", length}}),
               "");
     EXPECT_EQ(Configuration().System().PasswordLength.GetValue(), length) << service << list;
+  }
+}
+
+// Whoever changes one adds it, since nobody is shown that it is there.
+TEST_F(ServiceTest, ASecretSettingCanBeChangedAgain) {
+  const ServiceConnection admin = LogIn("admin");
+  for (const char* service : {"AdminProviderService", "ConfigProviderService"}) {
+    for (const std::string password : {"first", "second"}) {
+      EXPECT_EQ(Add(admin, service, "ConfigProvider",
+                    {{"USERNAME", "SYSTEM"},
+                     {"ITEM", "MyFax Password"},
+                     {"STRVALUE", EncryptStoredText(password)}}),
+                "");
+      EXPECT_EQ(Configuration().Plugin().MyFaxPassword.GetValue(), password) << service;
+    }
   }
 }
 
