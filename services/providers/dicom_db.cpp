@@ -350,16 +350,21 @@ bool KeepDocumentType(RecordUpdate& update) {
   return false;
 }
 
-// The user whose name has all the parts that the row names.
+// The user whose name has all the parts that the row names. Of several it is the one whose key the
+// program has, which may also be somebody else's from another station.
 void FillInPhysician(RecordUpdate& update) {
+  constexpr const char* kKey = "INTERNALPHYSICIANID";
   Identity parts;
   for (const char* part : {"FIRSTNAME", "MIDDLENAME", "LASTNAME", "NAMEPREFIX", "NAMESUFFIX"}) {
     if (!update.row.IsNull(part)) parts.push_back(part);
   }
-  if (parts.empty() || !update.row.IsNull("INTERNALPHYSICIANID")) return;
+  if (parts.empty()) return;
+  BoundSql users = Find(update, "USERID", "USERLIST", parts);
+  users.text += " ORDER BY IIF(USERID = ?, 0, 1), USERID";
+  users.values.push_back(update.row[kKey]);
   DbStatement find(&update.db);
-  find.Open(Find(update, "FIRST 1 USERID", "USERLIST", parts));
-  if (find.Fetch()) update.row.Set("INTERNALPHYSICIANID", find[0].AsValue());
+  find.Open(users);
+  update.row.Set(kKey, find.Fetch() ? find[0].AsValue() : DbValue());
 }
 
 // The exams of a visit stay with their patient when the visit is given to another one.

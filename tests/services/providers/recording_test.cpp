@@ -87,13 +87,18 @@ void RecordExam(const ServiceConnection& connection, const std::string& exam) {
       {{{"INTERNALPATIENTID", patient}, {"SHORTDESC", "Nobody knows"}, {"NOTE", "At school"}}},
       "INTERNALVACCINEID");
   program.Add("LabResultProvider",
-              {{{"INTERNALPATIENTID", patient}, {"TESTNAME", "Creatinine"}, {"RESULTVALUE", 0.9}}},
+              {{{"INTERNALPATIENTID", patient},
+                {"TESTNAME", "Creatinine"},
+                {"RESULTVALUE", 0.9},
+                {"LASTNAME", "House"},
+                {"INTERNALPHYSICIANID", 1}}},  // somebody else's here
               "TESTNAME");
 }
 
 TEST_F(ServiceTest, EightProgramsRecordTheSameExamsOnceAndWhole) {
   constexpr int kPrograms = 8;
   constexpr int kExams = 4;
+  AddUser("House");
   std::vector<ServiceConnection> sessions;
   for (int i = 0; i < kPrograms; ++i) sessions.push_back(LogIn("admin"));
   for (int exam = 1; exam <= kExams; ++exam) {
@@ -121,7 +126,9 @@ TEST_F(ServiceTest, EightProgramsRecordTheSameExamsOnceAndWhole) {
        " JOIN VACCINEMANUFACTURER M ON M.MANUFACTURERID = I.MANUFACTURERID"
        " WHERE V.SHORTDESC = 'Unknown' AND M.MANUFACTURERNAME = 'Unknown manufacturer'",
        1},
-      {"PATIENTLABRESULT", 1}};
+      {"PATIENTLABRESULT L JOIN USERLIST U ON U.USERID = L.INTERNALPHYSICIANID"
+       " WHERE U.LASTNAME = 'House'",
+       1}};
   for (const auto& [what, of_each_exam] : cases) {
     EXPECT_EQ(Number(std::string("SELECT COUNT(*) FROM ") + what), kExams * of_each_exam) << what;
   }
