@@ -165,7 +165,7 @@ class TRISPatientHealthInformationService : public TZRSecureRemoteADODataModule,
       }
     });
     if (result.Status == TDBResultStatus::dbrsSuccess) {
-      NoteSentList(SessionGUID(), table, patient, sent);
+      NoteSentList(SessionGUID(), table, patient);
     }
     return result;
   }

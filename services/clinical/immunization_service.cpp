@@ -127,7 +127,7 @@ class TRISImmunizationService : public TZRSecureRemoteADODataModule,
       NotePatientChange(*this, InternalPatientID, CallerName(AUserName), SessionGUID());
     });
     if (result.Status == TDBResultStatus::dbrsSuccess) {
-      NoteSentList(SessionGUID(), kImmunizations, InternalPatientID, ImmunizationList);
+      NoteSentList(SessionGUID(), kImmunizations, InternalPatientID);
     }
     return result;
   }

@@ -77,7 +77,7 @@ class TRISPatientLabResultService : public TZRSecureRemoteADODataModule,
       NotePatientChange(*this, InternalPatientID, CallerName(UserName), SessionGUID());
     });
     if (result.Status == TDBResultStatus::dbrsSuccess) {
-      NoteSentList(SessionGUID(), kResults, InternalPatientID, PatientLabResultInfoList);
+      NoteSentList(SessionGUID(), kResults, InternalPatientID);
     }
     return result;
   }

@@ -20,11 +20,11 @@ struct SeenList {
   std::string session;
   const RecordTable* table;
   int patient;
-  // By key, as they were shown, or sent as new ones. Without a record, what the form says of it is
+  // By the keys of their rows, as the form has them. Without a record, what the form says of it is
   // saved.
   std::unordered_map<std::int32_t, RecordPointer> records;
   // By the save that is going on.
-  std::vector<std::pair<std::int32_t, RecordPointer>> added;
+  std::vector<std::pair<std::int32_t, RecordPointer>> saved;
   Keys left_out;  // the station doesn't show them any more; perhaps only their code is gone
 };
 
@@ -91,29 +91,15 @@ void NoteList(const std::string& session, const RecordTable& table, int internal
   ForgetOldRecords();
 }
 
-void NoteSentList(const std::string& session, const RecordTable& table, int internal_patient_id,
-                  const RecordList& sent) {
+void NoteSentList(const std::string& session, const RecordTable& table, int internal_patient_id) {
   const MutexLock lock(remembering);
   const auto list = Find(session, table, internal_patient_id);
   if (list == latest_lists.end()) return;
-  std::unordered_map<std::int32_t, const RecordPointer*> shown;
-  for (const RecordPointer& record : sent.Elements()) {
-    if (record.Get()) shown.try_emplace(table.Key(*record.Get()), &record);
-  }
   for (auto& [key, record] : list->records) {
-    if (!record.Get()) continue;
-    if (IsNew(table, key, record)) {
-      const auto is_same = [&](const RecordPointer& other) {
-        return other.Get() && IsSameRecord(*other.Get(), *record.Get(), record.Get()->type());
-      };
-      if (std::ranges::none_of(sent.Elements(), is_same)) record = {};
-    } else {
-      const auto found = shown.find(key);
-      record = found == shown.end() ? RecordPointer() : *found->second;
-    }
+    if (!list->left_out.contains(key)) record = {};
   }
-  for (auto& [key, record] : list->added) list->records[key] = std::move(record);
-  list->added.clear();
+  for (auto& [key, record] : list->saved) list->records[key] = std::move(record);
+  list->saved.clear();
 }
 
 void TakeOthersChanges(const std::string& session, const RecordTable& table,
@@ -126,46 +112,36 @@ void TakeOthersChanges(const std::string& session, const RecordTable& table,
   const MutexLock lock(remembering);
   const auto list = Find(session, table, internal_patient_id);
   if (list == latest_lists.end()) return;
-  list->added.clear();
+  list->saved.clear();
   list->left_out.clear();
   Keys taken;
   std::erase_if(records.Elements(), [&](RecordPointer& record) {
     if (!record.Get()) return true;
-    const std::int32_t key = table.Key(*record.Get());
     const RecordType& type = record.Get()->type();
+    std::int32_t key = table.Key(*record.Get());
+    if (!present.contains(key) || taken.contains(key)) {  // new, or a copy of another one
+      const auto saved = std::ranges::find_if(list->records, [&](const auto& entry) {
+        return IsNew(table, entry.first, entry.second) && !taken.contains(entry.first) &&
+               IsSameRecord(*record.Get(), *entry.second.Get(), type);
+      });
+      if (saved != list->records.end()) key = saved->first;
+    }
+    list->saved.emplace_back(key, record);
     const auto shown = list->records.find(key);
-    const bool is_known = shown != list->records.end() && shown->second.Get();
-    const bool is_unchanged = is_known && IsSameRecord(*record.Get(), *shown->second.Get(), type);
+    const bool is_known =
+        taken.insert(key).second && shown != list->records.end() && shown->second.Get();
+    if (!is_known) return false;
+    const bool is_unchanged = IsSameRecord(*record.Get(), *shown->second.Get(), type);
     const auto now = present.find(key);
-    if (now != present.end() && taken.insert(key).second) {
-      if (is_unchanged || (is_known && newer == Newer::Members)) {
-        Update(*record.Get(), *shown->second.Get(), *now->second);
-      }
-      return false;
+    if (now == present.end()) {
+      if (!is_unchanged) return false;
+      list->left_out.insert(key);
+      list->saved.pop_back();
+      return true;
     }
-    // Perhaps the form has been saved before, and is still open.
-    const auto saved = std::ranges::find_if(list->records, [&](const auto& entry) {
-      return IsNew(table, entry.first, entry.second) &&
-             IsSameRecord(*record.Get(), *entry.second.Get(), type) &&
-             taken.insert(entry.first).second;
-    });
-    if (saved != list->records.end()) {
-      const auto row = present.find(saved->first);
-      if (row == present.end()) {
-        list->left_out.insert(saved->first);
-        return true;
-      }
-      Update(*record.Get(), *saved->second.Get(), *row->second);
-      return false;
+    if (is_unchanged || newer == Newer::Members) {
+      Update(*record.Get(), *shown->second.Get(), *now->second);
     }
-    if (now == present.end()) {  // otherwise it is a copy of another one in the form
-      if (is_unchanged) {
-        list->left_out.insert(key);
-        return true;
-      }
-      if (is_known) shown->second = {};
-    }
-    list->added.emplace_back(0, record);
     return false;
   });
 }
@@ -176,21 +152,17 @@ void ReplaceOfPatient(DbClient& db, const std::string& session, const RecordTabl
   KeepPatient(db, internal_patient_id);
   const std::optional<Keys> seen = SeenKeys(session, table, internal_patient_id);
   std::erase_if(records.Elements(), [](const RecordPointer& record) { return !record.Get(); });
-  std::vector<std::int32_t> keys;
-  for (const RecordPointer& record : records.Elements()) keys.push_back(table.Key(*record.Get()));
   ReplaceRecords(db, table, "INTERNALPATIENTID", internal_patient_id, records, {"1 = 1"},
                  seen ? &*seen : nullptr);
   const MutexLock lock(remembering);
   const auto list = Find(session, table, internal_patient_id);
   if (list == latest_lists.end()) return;
-  std::vector<std::int32_t> inserted;
-  for (std::size_t i = 0; i < keys.size(); ++i) {
+  if (list->saved.size() != records.size()) list->saved.clear();
+  for (std::size_t i = 0; i < records.size(); ++i) {
     const std::int32_t key = table.Key(*records.Elements()[i].Get());
     list->records.try_emplace(key);
-    if (key != keys[i]) inserted.push_back(key);
+    if (!list->saved.empty()) list->saved[i].first = key;
   }
-  if (inserted.size() != list->added.size()) list->added.clear();
-  for (std::size_t i = 0; i < list->added.size(); ++i) list->added[i].first = inserted[i];
 }
 
 void NotePatientChange(DbClient& db, int internal_patient_id, const std::string& user_name,

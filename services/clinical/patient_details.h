@@ -34,8 +34,7 @@ List<R> ReadOfPatient(DbClient& db, const Table<R>& table, int user_id, int inte
 void NoteList(const std::string& session, const RecordTable& table, int internal_patient_id,
               const RecordList& records);
 // After a save, for a form that stays open.
-void NoteSentList(const std::string& session, const RecordTable& table, int internal_patient_id,
-                  const RecordList& sent);
+void NoteSentList(const std::string& session, const RecordTable& table, int internal_patient_id);
 
 // What stands if two users have changed the same record.
 enum class Newer {

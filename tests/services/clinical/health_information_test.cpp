@@ -136,6 +136,17 @@ TEST_F(HealthInformationTest, AResultIsChangedAsAWholeAndARemovedOneStaysAway) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTLABRESULT"), 2);
 }
 
+TEST_F(HealthInformationTest, AResultThatIsThereTwiceStaysWhenTheOtherOneIsChanged) {
+  lab_.GetPatientLabResults(7);
+  TPatientLabResultInfoList form;
+  for (int i = 0; i < 2; ++i) form.Add().TestCode = "1";
+  for (const char* const unit : {"", "mg/l", "g/l"}) {  // the form stays open
+    form[0].ResultUnit = unit;
+    ASSERT_EQ(lab_.PostPatientLabResults(7, form, "", "").ErrorMessage, "");
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTLABRESULT"), 2) << unit;
+  }
+}
+
 TEST_F(HealthInformationTest, OfSeveralListsThatAreSavedAtOnceOneStays) {
   AddUser("clerk");
   Execute("UPDATE ROLELIST SET CANUPDATEPATIENTINFO = 'Y'");
