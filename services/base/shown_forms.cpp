@@ -2,13 +2,13 @@
 
 #include <algorithm>
 #include <bit>
+#include <optional>
 #include <utility>
 #include <vector>
 
 #include "contract/tessarondel.h"
 #include "contract/tessarondelrodltypes.h"
 #include "foundation/text.h"
-#include "platform/fold_case.h"
 #include "platform/vcl_types.h"
 #include "services/base/same_record.h"
 
@@ -54,28 +54,43 @@ const Keys* FindKeys(const RecordType* type) {
   return found == all.end() ? nullptr : &found->second;
 }
 
-bool IsSameEntry(const Keys& keys, const Record& a, const Record& b) {
-  bool is_same = keys.empty();
+// Returns nothing if one of the records has no key yet.
+std::optional<bool> HasSameKey(const Keys& keys, const Record& a, const Record& b) {
+  std::optional<bool> has_same;
   for (const Member* const key : keys) {
-    if (key->kind == ValueKind::Text) {
-      return is_same || SameText(Trim(In<std::string>(a, *key)), Trim(In<std::string>(b, *key)));
-    }
+    if (key->kind == ValueKind::Text) continue;
     const auto one = In<std::int32_t>(a, *key), other = In<std::int32_t>(b, *key);
     if (one < 1 || other < 1) continue;  // a user's list of facilities may leave out the user
     if (one != other) return false;
-    is_same = true;
+    has_same = true;
   }
-  return is_same;
+  return has_same;
 }
 
-// Takes out of a form's list what others have taken out, and adds what they have added.
+bool HasSameName(const Keys& keys, const Record& a, const Record& b) {
+  const Member& name = *keys.back();
+  return name.kind == ValueKind::Text &&
+         Trim(In<std::string>(a, name)) == Trim(In<std::string>(b, name));
+}
+
+// Without entries, a group's issuers and a user's facilities limit nothing.
+bool IsLimit(const Record& record, const Member& member) {
+  return member.kind == ValueKind::TextList ||
+         (member.record == &TUserFacilityInfo::Type && &record.type() != &TFacilityInfo::Type);
+}
+
+// Takes out of a form's list what others have taken out, and adds what they have added. Where
+// limits are lifted, or both users together would lift them, the form's list stands.
 template <class T>
-void MergeEntries(Values<T>& form, const Values<T>& shown, const Values<T>& stored,
+void MergeEntries(Values<T>& form, const Values<T>& shown, const Values<T>& stored, bool is_limit,
                   const auto& find) {
-  std::erase_if(form, [&](const T& entry) { return find(shown, entry) && !find(stored, entry); });
+  if (is_limit && (form.empty() || stored.empty())) return;
+  Values<T> merged = form;
+  std::erase_if(merged, [&](const T& entry) { return find(shown, entry) && !find(stored, entry); });
   for (const T& entry : stored) {
-    if (!find(shown, entry) && !find(form, entry)) form.push_back(entry);
+    if (!find(shown, entry) && !find(merged, entry)) merged.push_back(entry);
   }
+  if (!is_limit || !merged.empty()) form = std::move(merged);
 }
 
 // Gives the form what others have stored since it was shown.
@@ -86,33 +101,39 @@ void Merge(Record& form, const Record& shown, const Record& stored, const Member
     using Texts = Values<std::string>;
     return MergeEntries(
         In<Texts>(form, member), In<Texts>(shown, member), In<Texts>(stored, member),
+        IsLimit(form, member),
         [](const Texts& list, const std::string& text) { return list.IndexOf(text) >= 0; });
   }
   const Keys* const keys = FindKeys(member.record);
   if (!keys || IsAbsentList(form, member)) return;
   const auto merge_members = [&](Record* entry, const Record* before, const Record* now) {
-    if (!entry || !before || !now || !IsSameEntry(*keys, *entry, *before) ||
-        !IsSameEntry(*keys, *entry, *now)) {
-      return;
-    }
+    if (!entry || !before || !now) return;
     for (const Member& each : member.record->members) Merge(*entry, *before, *now, each);
   };
   if (member.kind == ValueKind::Record) {
-    return merge_members(In<RecordPointer>(form, member).Get(),
-                         In<RecordPointer>(shown, member).Get(),
-                         In<RecordPointer>(stored, member).Get());
+    Record* const part = In<RecordPointer>(form, member).Get();
+    const auto counterpart = [&](const Record& record) -> const Record* {
+      const Record* const other = In<RecordPointer>(record, member).Get();
+      if (!part || !other) return nullptr;
+      return HasSameKey(*keys, *part, *other).value_or(keys->empty()) ? other : nullptr;
+    };
+    return merge_members(part, counterpart(shown), counterpart(stored));
   }
   using Records = Values<RecordPointer>;
   const auto find = [&](const Records& list, const RecordPointer& entry) -> const Record* {
-    const auto found = std::ranges::find_if(list, [&](const RecordPointer& other) {
-      return entry.Get() && other.Get() && IsSameEntry(*keys, *entry.Get(), *other.Get());
-    });
-    return found == list.end() ? nullptr : found->Get();
+    const Record* namesake = nullptr;
+    for (const RecordPointer& other : list) {
+      if (!entry.Get() || !other.Get()) continue;
+      const std::optional<bool> has_same_key = HasSameKey(*keys, *entry.Get(), *other.Get());
+      if (has_same_key.value_or(false)) return other.Get();
+      if (!has_same_key && HasSameName(*keys, *entry.Get(), *other.Get())) namesake = other.Get();
+    }
+    return namesake;
   };
   Records& entries = In<RecordList>(form, member).Elements();
   const Records& before = In<RecordList>(shown, member).Elements();
   const Records& now = In<RecordList>(stored, member).Elements();
-  MergeEntries(entries, before, now, find);
+  MergeEntries(entries, before, now, IsLimit(form, member), find);
   for (const RecordPointer& entry : entries) {
     merge_members(entry.Get(), find(before, entry), find(now, entry));
   }

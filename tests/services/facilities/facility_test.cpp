@@ -215,6 +215,12 @@ TEST_F(FacilityTest, AFormLeftOpenKeepsUsersAndDepartmentsAlsoWhenItIsReadAgainW
   std::vector<std::string> names;
   for (const TDepartmentInfo& each : east.DepartmentList) names.push_back(each.DepartmentName);
   EXPECT_THAT(names, ::testing::UnorderedElementsAre("RADIOLOGY", "MR", "CT", "PET"));
+
+  // One without a key and one with a key exchange their names.
+  std::ranges::reverse(form.DepartmentList.Elements());
+  std::swap(form.DepartmentList[0].DepartmentName, form.DepartmentList[2].DepartmentName);
+  ASSERT_EQ(facilities_.UpdateFacility(form, true, false).ErrorMessage, "");
+  EXPECT_THAT(colleague.GetFacility(id).DepartmentList, SizeIs(4));
 }
 
 TEST_F(FacilityTest, WhatACallerSendsIsSavedWhereNoFormHasShownIt) {

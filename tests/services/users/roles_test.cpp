@@ -174,6 +174,45 @@ TEST_F(RolesTest, AFormLeftOpenGivesBackNoRightThatAColleagueHasTakenAway) {
   EXPECT_EQ(admin.SaveAndReturnUpdatedRole(role, admin_id, 0)->CanBurnCD, pvtYes);
 }
 
+// Without issuers, a group sees the patients of all, and without facilities, a user sees all exams.
+TEST_F(RolesTest, TwoWhoNarrowLimitsDoNotLiftThem) {
+  CoUserInfoService colleague{LogIn("admin")};
+  Execute("UPDATE GROUPLIST SET ROLEID = 1");
+  const auto read = [&](CoUserInfoService& service) {
+    return *service.GetDetailedUserWithUserID(smith_id)->Group;
+  };
+  const auto save = [&](CoUserInfoService& service, TGroup group, const StringArray& issuers) {
+    group.VisibilitySpecifier->IssuerOfPatientIDs = issuers;
+    return service.SaveAndReturnUpdatedGroup(group, admin_id)
+        ->VisibilitySpecifier->IssuerOfPatientIDs;
+  };
+  struct Case {
+    StringArray theirs, own;
+  };
+  for (const auto& [theirs, own] : {Case{{"WEST"}, {"EAST"}}, Case{{}, {"EAST", "NORTH", "WEST"}},
+                                    Case{{"EAST", "NORTH", "WEST"}, {}}}) {
+    save(admin, read(admin), {"EAST", "WEST"});
+    const TGroup form = read(admin);
+    save(colleague, read(colleague), theirs);
+    EXPECT_EQ(save(admin, form, own), own);
+  }
+
+  Execute("INSERT INTO FACILITIES (INTERNALFACILITYID, FACILITYNAME) VALUES (1, 'EAST')");
+  Execute("INSERT INTO FACILITIES (INTERNALFACILITYID, FACILITYNAME) VALUES (2, 'WEST')");
+  TUserInfo user = admin.GetUser(smith_id);
+  for (const int facility : {1, 2}) user.UserFacilityList.Add().InternalFacilityID = facility;
+  Ref<TUserInfo> saved;
+  ASSERT_EQ(admin.UpdateUser(user, saved).ErrorMessage, "");
+  user = admin.GetUser(smith_id);
+  TUserInfo theirs = colleague.GetUser(smith_id);
+  theirs.UserFacilityList.Delete(0);
+  ASSERT_EQ(colleague.UpdateUser(theirs, saved).ErrorMessage, "");
+  user.UserFacilityList.Delete(1);
+  ASSERT_EQ(admin.UpdateUser(user, saved).ErrorMessage, "");
+  ASSERT_EQ(saved->UserFacilityList.size(), 1);
+  EXPECT_EQ(saved->UserFacilityList[0].FacilityName, "EAST");
+}
+
 TEST_F(RolesTest, TwoWhoChangeOneRoleAtTheSameMomentUndoNothing) {
   const std::array rights{&TRole::CanBurnCD, &TRole::CanSend};
   const std::array users{LogIn("admin"), LogIn("admin")};
