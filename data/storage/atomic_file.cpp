@@ -86,7 +86,7 @@ void ReplaceFile(const StorageInput& input, const std::filesystem::path& target)
     ::unlink(unfinished.c_str());  // the lock is still held: nobody else's file
     throw;
   }
-  SyncFolder(target.parent_path());
+  SyncFolder(std::filesystem::absolute(target).parent_path());
 }
 
 }  // namespace station

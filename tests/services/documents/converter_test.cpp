@@ -257,10 +257,24 @@ TEST(DocumentConverter, PutsALetterTogether) {
 
   ConvertDocument(kExportPdf, folder / "letter.rtf", folder / "new" / "letter.pdf");
   EXPECT_THAT(PagesOf(ToBytes(ReadWholeFile(folder / "new" / "letter.pdf"))), HasSubstr("Clinic"));
+  const std::filesystem::path here = std::filesystem::current_path();
+  std::filesystem::current_path(folder / "new");
+  ConvertDocument(kExportText, "../letter.rtf", "letter.txt");
+  std::filesystem::current_path(here);
+  EXPECT_THAT(ReadWholeFile(folder / "new" / "letter.txt"), HasSubstr("Dear"));
   const Binary body = ConvertDocumentIntoStream(kExportWord, folder / "letter.rtf", true);
   EXPECT_THAT(PagesOf(ConvertStreamDocumentIntoStream(kExportPdf, body)),
               AllOf(HasSubstr("Dear"), Not(HasSubstr("Clinic"))));
   EXPECT_THROW(ConvertStreamDocumentIntoStream(kExportPdf, {}), EDocumentConversion);
+}
+
+// Their bytes would be read as text.
+TEST(DocumentConverter, LeavesPagesAsTheyAre) {
+  const Binary pages = RunDocumentJob({.document = ToBytes("Findings")});
+  EXPECT_EQ(ConvertStreamDocumentIntoStream(kExportPdf, pages), pages);
+  EXPECT_THROW(ConvertStreamDocumentIntoStream(kExportText, pages), EDocumentConversion);
+  EXPECT_THROW(RunDocumentJob({.document = pages, .texts = {{{"Body"}, "Findings"}}}),
+               EDocumentConversion);
 }
 
 TEST(DocumentConverter, ReplacesNothingBeyondABookmark) {
