@@ -24,7 +24,7 @@ void TZRPointObject::DrawShape(Canvas& canvas, const Viewport&, const TFloat64Po
   if (points.empty()) return;
   constexpr double kRadius = 2;
   canvas.Ellipse({points[0], {kRadius, 0}, {0, kRadius}},
-                 {.Color = stroke.Color, .Width = 1, .Filled = true});
+                 {.Color = stroke.Color, .Width = stroke.Width, .Filled = true});
 }
 
 TZRHitInfo TZRPointObject::HitShape(const Viewport& viewport, const TFloat64PointArray& points,
@@ -40,12 +40,13 @@ void TZRPlumblineObject::DrawShape(Canvas& canvas, const Viewport& viewport,
                                    const TFloat64PointArray& points, const Stroke& stroke) const {
   const auto end = EndOf(points, viewport);
   if (!end) return;
-  canvas.Polyline(std::array{points[0], *end}, {.Color = stroke.Color});
+  canvas.Polyline(std::array{points[0], *end}, {.Color = stroke.Color, .Width = stroke.Width});
   // One head at the end, and a flat one behind it that points back. There must be room for both.
   constexpr double kBothHeads = 15, kHead = 9, kFlatHead = 4, kHalfWidth = 5;
   const double length = VectorLength(*end - points[0]);
-  if (length <= kBothHeads) return;
-  const TFloat64Point back = (points[0] - *end) * (1 / length), across{-back.Y, back.X};
+  if (length <= kBothHeads * viewport.ZoomFactor) return;
+  const TFloat64Point back = (points[0] - *end) * (viewport.ZoomFactor / length);
+  const TFloat64Point across{-back.Y, back.X};
   const auto draw_head = [&](double tip, double base) {
     const TFloat64Point middle = *end + back * base;
     canvas.Polyline(

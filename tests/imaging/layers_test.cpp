@@ -195,6 +195,21 @@ TEST_F(LayersTest, FrontEndsDrawWhatWasMeasured) {
   EXPECT_EQ(ReadMeasuredLines(*state_, "1.2", 0).Distances.size(), 1u);
 }
 
+// Large images are burnt so, or their marks would hardly be seen.
+TEST_F(LayersTest, PointsAndPlumbLinesGrowWithTheOthers) {
+  AddFigure(QUENNIC_FIGURE_POINT, {5, 5});
+  AddFigure(QUENNIC_FIGURE_POLYLINE, {2, 10, 12, 10}).setGraphicDetail("PLUMBLINE");
+  DrawMarks();
+  EXPECT_EQ(Gray(50, 56), 0);
+  EXPECT_EQ(Gray(100, 104), 0);
+  EXPECT_EQ(Gray(200, 110), 0);
+  viewport_.ZoomFactor = 5;
+  DrawMarks();
+  EXPECT_GT(Gray(50, 56), 100);
+  EXPECT_GT(Gray(100, 104), 100);
+  EXPECT_GT(Gray(200, 110), 100) << "its head";
+}
+
 TEST_F(LayersTest, APlumbLineHasItsHeadsWhereThereIsRoom) {
   constexpr double kEdge = 237;
   const auto is_wide = [&](double from_edge, int y) {
