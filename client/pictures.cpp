@@ -6,17 +6,15 @@
 namespace station {
 namespace {
 
-ConfigRow ToRow(const TSystemConfigInfo& item) {
-  ConfigRow row{.UserName = item.UserName, .Item = item.Item};
-  if (const auto* number = std::get_if<std::int32_t>(&item.Value)) {
-    row.IntValue = *number;
-  } else if (const auto* fraction = std::get_if<double>(&item.Value)) {
-    row.FloatValue = *fraction;
-  } else if (const auto* flag = std::get_if<bool>(&item.Value)) {
-    row.BoolValue = *flag;
-  } else if (const auto* text = std::get_if<std::string>(&item.Value)) {
-    row.StrValue = row.BlobString = *text;  // long texts and short ones
-  }
+// Only the column that the setting is kept in counts. Front ends store settings without saying
+// which.
+ConfigRow ToRow(const DataRow& stored) {
+  ConfigRow row{.UserName = stored.AsString("USERNAME"), .Item = stored.AsString("ITEM")};
+  if (!stored.IsNull("STRVALUE")) row.StrValue = stored.AsString("STRVALUE");
+  if (!stored.IsNull("INTVALUE")) row.IntValue = stored.AsInteger("INTVALUE");
+  if (!stored.IsNull("FLOATVALUE")) row.FloatValue = stored.AsFloat("FLOATVALUE");
+  if (!stored.IsNull("BOOLVALUE")) row.BoolValue = stored.AsString("BOOLVALUE") == "Y";
+  if (!stored.IsNull("BLOBSTRING")) row.BlobString = stored.AsString("BLOBSTRING");
   return row;
 }
 
@@ -40,17 +38,15 @@ TSystemConfigInfo ToItem(const ConfigRow& row) {
 
 class StationSettings : public ConfigSource {
  public:
-  explicit StationSettings(const ServiceConnection& connection) : settings_(connection) {}
+  explicit StationSettings(const ServiceConnection& connection)
+      : settings_(connection), lists_(connection, "AdminProviderService") {}
 
   std::vector<ConfigRow> Fetch(const std::string& user_name) override {
-    TSystemConfigInfoList of_station, of_user;
-    settings_.GetList(of_station);
-    settings_.GetListByUserName(user_name, of_user);
     std::vector<ConfigRow> rows;
-    for (const TSystemConfigInfo& item : of_station) rows.push_back(ToRow(item));
-    for (const TSystemConfigInfo& item : of_user) {
-      rows.push_back(ToRow(item));
-      rows.back().UserName = user_name;  // as the caller writes it
+    TZRClientDataSet stored(&lists_, "ConfigProvider");
+    for (bool found = stored.Open({{"USERNAME", user_name}}); found; found = stored.Next()) {
+      ConfigRow& row = rows.emplace_back(ToRow(*stored));
+      if (row.UserName != "SYSTEM") row.UserName = user_name;  // as the caller writes it
     }
     return rows;
   }
@@ -77,6 +73,7 @@ class StationSettings : public ConfigSource {
   }
 
   CoConfigProviderService settings_;
+  TZRCDSModule lists_;
 };
 
 }  // namespace

@@ -112,8 +112,7 @@ TEST_F(InstalledTest, PicturesOfAFrontEndSayWhoseTheyAre) {
     return ReadWholeFile(folder_ / "reader.png");
   };
   const std::string without_ruler = show_again(
-      "INSERT INTO CONFIG (USERNAME, ITEM, BOOLVALUE, VALUETYPE)"
-      " VALUES ('admin', 'Display Ruler', 'N', 4)");
+      "INSERT INTO CONFIG (USERNAME, ITEM, BOOLVALUE) VALUES ('admin', 'Display Ruler', 'N')");
   EXPECT_NE(without_ruler, shown) << "The user's settings don't reach the picture";
   EXPECT_NE(show_again("DELETE FROM VIEWPORTANNOTATIONS"), without_ruler)
       << "The station's texts don't reach the picture";
