@@ -657,6 +657,12 @@ TEST_F(WorklistEditorTest, AdministratorsEditThoseOfRoles) {
                    " AND CAST(MODALITY AS VARCHAR(9)) = 'CT' AND ROLEID = " +
                    std::to_string(id)),
             1);
+
+  pending.PendingDef = {};
+  pending.PendingDef = WithNew(*service.GetWorklistDefForRole(pending).WorklistDef, "Late");
+  Execute("UPDATE ROLELIST SET ROLENAME = 'jones' WHERE ROLENAME = 'smith'");
+  EXPECT_THAT(Names(*service.GetWorklistDefForRole(pending).WorklistDef),
+              ElementsAre("Late", "Renamed"));
 }
 
 TEST_F(WorklistEditorTest, ASlipInTheCriteriaIsToldBeforeItIsSaved) {
