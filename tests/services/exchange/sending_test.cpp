@@ -899,7 +899,11 @@ TEST_F(SendingTest, AStationIsSentToWithinItsHoursUnlessItIsUrgent) {
 }
 
 TEST_F(SendingTest, AStationThatDoesntRespondHoldsUpNoOther) {
-  Execute("UPDATE OR INSERT INTO SENDSERVICE (SERVICEID, MAXASSOCIATION) VALUES (7, 2)");
+  const auto takes = [](int at_once) {
+    Execute("UPDATE OR INSERT INTO SENDSERVICE (SERVICEID, MAXASSOCIATION) VALUES (7, :NUMBER)",
+            {{"NUMBER", at_once}});
+  };
+  takes(2);
   for (const auto& [study, service] : {std::pair(11, 7), {12, 7}, {13, 7}, {14, 8}}) {
     Insert("TRANSMITSTUDYLIST",
            {{"SERVICEID", service}, {"STUDYINSTANCEUID", Uid(study)}, {"PRIORITY", 5}});
@@ -908,12 +912,14 @@ TEST_F(SendingTest, AStationThatDoesntRespondHoldsUpNoOther) {
     Execute("EXECUTE PROCEDURE SET_TRANSMITLIST_THREAD(7, '" + Uid(study) + "', 1)");
   };
   const char* const waiting = "SELECT COUNT(*) FROM GET_TRANSMIT_STUDY";
+  EXPECT_EQ(Number(waiting), 3) << "two of the three, and the other station's";
   take(11);
-  EXPECT_EQ(Number(waiting), 3);
+  EXPECT_EQ(Number(waiting), 2);
   take(12);
   EXPECT_EQ(Number(waiting), 1) << "the other station's";
   EXPECT_THROW(take(13), std::exception);
 
+  takes(3);
   const std::string became =
       "UPDATE TRANSMITSTUDYLIST SET THREADID = NULL, STATUS = :STATUS,"
       " TIMESTARTED = DATEADD(CAST(:MINUTES AS INTEGER) MINUTE TO CURRENT_TIMESTAMP)"
@@ -930,13 +936,60 @@ TEST_F(SendingTest, AStationThatDoesntRespondHoldsUpNoOther) {
   }
   take(13);
   EXPECT_EQ(Number(waiting), 1);
+  takes(2);
   Execute("UPDATE TRANSMITSTUDYLIST SET TIMESTARTED = DATEADD(-2 HOUR TO TIMESTARTED)");
   Execute(became, {{"STATUS", 0}, {"MINUTES", -1}});
   EXPECT_EQ(Number(waiting), 2) << "it doesn't wait for those who may have died";
+  takes(3);
   Execute("UPDATE TRANSMITSTUDYLIST SET TIMESTARTED = DATEADD(-25 HOUR TO TIMESTARTED)");
   EXPECT_EQ(Number(waiting), 4) << "who took them has died";
   take(12);
   EXPECT_EQ(Number(waiting), 3);
+}
+
+// A program may know nothing of how many studies a station takes, and nothing is taken if one is
+// refused.
+TEST_F(SendingTest, WhoAssignsWorkMayTakeAllThatIsListedInOneStep) {
+  Execute("UPDATE OR INSERT INTO SENDSERVICE (SERVICEID, MAXASSOCIATION) VALUES (7, 2)");
+  for (const int study : {11, 12, 13}) {
+    Insert("TRANSMITSTUDYLIST", {{"SERVICEID", 7}, {"STUDYINSTANCEUID", Uid(study)}});
+  }
+  RemoteProviders lists(admin_, "CoordinatorProviderService");
+  for (const int expected : {2, 1, 0}) {
+    RowSet next =
+        lists.DirectGetDataSetsRecords({{.ProviderName = "TransmitListProvider"}}).front().Records;
+    ASSERT_EQ(next.rows.size(), expected);
+    for (DataRow& row : next.rows) row.Set("THREADID", 1);
+    EXPECT_THAT(lists.DirectAS_ApplyUpdates("TransmitListProvider", next, 0).refusals, IsEmpty());
+    Execute("DELETE FROM TRANSMITSTUDYLIST WHERE THREADID IS NOT NULL");
+  }
+}
+
+TEST_F(SendingTest, AStudyIsNobodyElsesWhileItsImagesAreSent) {
+  Execute("UPDATE OR INSERT INTO SENDSERVICE (SERVICEID, MAXASSOCIATION) VALUES (7, 1)");
+  CoStudyTransmitService(admin_).SendStudy(0, "Clinic", Uid(1), "", 5, false, false, 0);
+  Execute("EXECUTE PROCEDURE SET_TRANSMITLIST_THREAD(7, '" + Uid(1) + "', 1)");
+  Insert("TRANSMITSTUDYLIST", {{"SERVICEID", 7}, {"STUDYINSTANCEUID", Uid(2)}});
+  const char* const waiting = "SELECT COUNT(*) FROM GET_TRANSMIT_STUDY";
+  const std::string later =
+      "UPDATE TRANSMITSTUDYLIST SET TIMESTARTED = DATEADD(-25 HOUR TO TIMESTARTED),"
+      " LASTSENT = DATEADD(-25 HOUR TO LASTSENT)";
+  for (const char* image : {"1.1.1", "1.1.2"}) {
+    Execute(later);
+    EXPECT_EQ(Number(waiting), 1) << "its worker may have died";
+    Execute("EXECUTE PROCEDURE SET_TRANSMITDETAIL_STATUS('" + std::string(image) + "', 7, 2)");
+    EXPECT_EQ(Number(waiting), 0) << image;
+  }
+  // The worker goes on to another study, and doesn't give this one back.
+  Execute(
+      "UPDATE TRANSMITSTUDYLIST SET STATUS = -1, TIMEFAILED = CURRENT_TIMESTAMP WHERE THREADID = "
+      "1");
+  EXPECT_EQ(Number(waiting), 1);
+  Execute("EXECUTE PROCEDURE SET_TRANSMITLIST_THREAD(7, '" + Uid(2) + "', 1)");
+  Execute("DELETE FROM TRANSMITSTUDYLIST WHERE STATUS = 1");
+  EXPECT_EQ(Number(waiting), 0);
+  Execute("UPDATE TRANSMITSTUDYLIST SET TIMEFAILED = DATEADD(-6 MINUTE TO TIMEFAILED)");
+  EXPECT_EQ(Number(waiting), 1);
 }
 
 TEST_F(SendingTest, AnImageThatAlwaysFailsHoldsUpNoOtherStudy) {
