@@ -307,6 +307,10 @@ TEST_F(FacilityTest, RoomsMoveWithWhatStandsInThem) {
   // The rooms of a department that goes move on to one that gets its name.
   TDepartmentInfo successor;
   successor.InternalDepartmentID = -1;
+  successor.DepartmentName = "IMAGING";
+  east.DepartmentList.Add(successor);
+  ASSERT_EQ(facilities_.UpdateFacility(east, true, false).ErrorMessage, "");
+  successor = facilities_.GetFacility(id).DepartmentList[0];
   successor.DepartmentName = "RADIOLOGY";
   successor.RoomList = rooms;
   east.DepartmentList = {};
@@ -345,6 +349,16 @@ TEST_F(FacilityTest, RoomsMoveWithWhatStandsInThem) {
   Execute("DELETE FROM APPOINTMENTS");
   EXPECT_EQ(facilities_.UpdateFacility(east, true, false).ErrorMessage, "");
   EXPECT_EQ(Number("SELECT COUNT(*) FROM RESOURCES"), 0);
+}
+
+TEST_F(FacilityTest, WhatStandsInNewRoomsStaysWhenTheirFormIsSavedAgain) {
+  TFacilityInfo east = Add("EAST");
+  for (TDepartmentInfo& department : east.DepartmentList) {
+    department.InternalDepartmentID = -1;
+    for (TRoomInfo& room : department.RoomList) room.InternalRoomID = 0;
+  }
+  ASSERT_EQ(facilities_.UpdateFacility(east, true, false).ErrorMessage, "");
+  EXPECT_THAT(facilities_.GetFacility(east.InternalFacilityID).ResourceInfoList, SizeIs(1));
 }
 
 TEST_F(FacilityTest, ManyRoomsAreSavedAtOnce) {
