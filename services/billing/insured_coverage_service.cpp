@@ -1,18 +1,14 @@
 // By what insurances patients are covered.
 
 #include <algorithm>
-#include <deque>
 #include <iterator>
-#include <utility>
 
 #include "contract/insured_coverage_info_service.h"
 #include "foundation/dates.h"
 #include "host/exceptions.h"
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
-#include "platform/lock.h"
 #include "services/base/audit.h"
-#include "services/base/same_record.h"
 #include "services/base/table.h"
 #include "services/base/visibility.h"
 #include "services/billing/charges.h"
@@ -64,49 +60,6 @@ struct Move {
   Level from, to;
 };
 constexpr Move kMoves[] = {{kSecondary, kPrimary}, {kTertiary, kSecondary}, {kTertiary, kPrimary}};
-
-// A save that has moved coverages up. A front end that has lost the answer sends it again, which
-// must not move them further.
-struct MovingSave {
-  std::string session;
-  int patient;
-  int move;
-  TInsuredCoverageInfo sent;
-  StringArray levels;  // of all the patient's coverages afterwards
-};
-
-class LatestMoves {
- public:
-  bool Has(const MovingSave& save) {
-    const MutexLock lock(mutex_);
-    return std::ranges::any_of(latest_, [&](const MovingSave& other) {
-      return other.session == save.session && other.patient == save.patient &&
-             other.move == save.move && other.levels == save.levels &&
-             IsSameRecord(other.sent, save.sent, TInsuredCoverageInfo::Type);
-    });
-  }
-  void Note(MovingSave save) {
-    const MutexLock lock(mutex_);
-    std::erase_if(latest_, [&](const MovingSave& other) { return other.session == save.session; });
-    latest_.push_back(std::move(save));
-    if (latest_.size() > kMost) latest_.pop_front();
-  }
-
- private:
-  static constexpr std::size_t kMost = 200;
-  Mutex mutex_;
-  std::deque<MovingSave> latest_ GUARDED_BY(mutex_);
-};
-LatestMoves latest_moves;
-
-StringArray LevelsOf(DbClient& db, int patient) {
-  return Column<StringArray>(
-      db, {"SELECT I.INTERNALCOVERAGEID || ' ' || COALESCE(I.COVERAGELEVELID, 0) || ' '"
-           " || COALESCE(I.STATUS, '') FROM PATIENTCOVERAGEMAP M"
-           " JOIN INSURANCECOVERAGE I ON I.INTERNALCOVERAGEID = M.INTERNALCOVERAGEID"
-           " WHERE M.INTERNALPATIENTID = ? ORDER BY I.INTERNALCOVERAGEID",
-           patient});
-}
 
 // The patient's coverages are listed with their insurers.
 void CheckInsurer(DbClient& db, int company) {
@@ -191,9 +144,6 @@ class TInsuredCoverageInfoService : public TZRSecureRemoteADODataModule,
                                           const std::string&,
                                           TInsuredCoverageInfo& InsuredCoverageInfoOut) override {
     InsuredCoverageInfoOut = InsuredCoverageInfoIn;
-    MovingSave save{
-        SessionGUID(), InternalPatientID, ConvertCoverageLevel, InsuredCoverageInfoIn, {}};
-    const bool moves = ConvertCoverageLevel >= 1 && ConvertCoverageLevel <= std::ssize(kMoves);
     const TDBPostResultInfo result = WriteScope([&](TDBPostResultInfo&) {
       TInsuredCoverageInfo coverage = InsuredCoverageInfoIn;
       const int key = coverage.InternalCoverageID;
@@ -202,9 +152,7 @@ class TInsuredCoverageInfoService : public TZRSecureRemoteADODataModule,
       KeepPatient(*this, InternalPatientID);  // whose form may change both, too
       CheckInsurer(*this, coverage.InsuranceCompanyID);
       const TInsuredCoverageInfo stored = Find(WithKey(key));
-      if (moves) save.levels = LevelsOf(*this, InternalPatientID);
-      const bool has_moved = moves && latest_moves.Has(save);
-      TInsuredCoverageInfo leveled = has_moved ? stored : coverage;
+      TInsuredCoverageInfo leveled = coverage;
       UpdateLevel(SessionGUID(), leveled, stored);
       coverage_forms.Update(SessionGUID(), coverage, stored);
       coverage.CoverageLevelID = leveled.CoverageLevelID;
@@ -215,11 +163,10 @@ class TInsuredCoverageInfoService : public TZRSecureRemoteADODataModule,
           !kCoverages.Update(*this, coverage)) {
         throw EExceptionMsg("The patient has no such insured coverage any more.");
       }
-      if (moves && !has_moved) {
+      if (ConvertCoverageLevel >= 1 && ConvertCoverageLevel <= std::ssize(kMoves)) {
         const Move& move = kMoves[ConvertCoverageLevel - 1];
         // If the user has just put the coverage on that level, it stays there.
         MoveUp(InternalPatientID, move, stored.CoverageLevelID == move.from ? -1 : key);
-        save.levels = LevelsOf(*this, InternalPatientID);
       }
       PostAccount(*this, InternalPatientID, AccountChange::Changed);
       UpdateFinancialType(*this, key, CallerName(UserName), SessionGUID());
@@ -227,7 +174,6 @@ class TInsuredCoverageInfoService : public TZRSecureRemoteADODataModule,
       InsuredCoverageInfoOut = Find(WithKey(key));
     });
     if (result.Status != TDBResultStatus::dbrsSuccess) return result;
-    if (moves) latest_moves.Note(std::move(save));
     coverage_forms.NoteAgain(SessionGUID(), InsuredCoverageInfoOut);
     // A form that has changed only the level's name or key, and is saved again, doesn't change it
     // back.

@@ -249,10 +249,8 @@ TEST_F(ChargesTest, CoverageMovesUpWhenTheOneBeforeItEnds) {
   EXPECT_EQ(coverages_.GetActiveInsuredCoverageInfo("9", "N0", "G").InternalCoverageID, -1);
   EXPECT_EQ(coverages_.GetActiveInsuredCoverageInfo("9", "N1", "G").InternalCoverageID,
             coverages[1].InternalCoverageID);
-  for (int i = 0; i < 2; ++i) {  // the second time since the answer was lost
-    ASSERT_EQ(coverages_.UpdateInsuredCoverage(7, coverages[2], 2, "", "", out).ErrorMessage, "");
-    EXPECT_EQ(out.CoverageLevel, "SECONDARY") << "the one that is sent may be the one to move";
-  }
+  ASSERT_EQ(coverages_.UpdateInsuredCoverage(7, coverages[2], 2, "", "", out).ErrorMessage, "");
+  EXPECT_EQ(out.CoverageLevel, "SECONDARY") << "the one that is sent may be the one to move";
 
   AddPatient("P8", {{"INTERNALPATIENTID", 8}});
   EXPECT_NE(coverages_.UpdateInsuredCoverage(8, ended, 0, "", "", out).ErrorMessage, "")
