@@ -82,6 +82,8 @@ class TFacilityInfoService : public TZRSecureRemoteADODataModule, public IFacili
     if (result.Status == TDBResultStatus::dbrsSuccess) {
       TFacilityInfo shown = AFacilityInfo;  // the form goes on with what it has sent
       shown.TemplateStream = {};
+      shown.UserFacilityList.MakePresent();  // without a list, the facility has lost them all
+      shown.DepartmentList.MakePresent();
       if (!ADepartmentsShouldBeUpdated) shown.DepartmentList = {};  // still to be saved
       facility_forms.NoteAgain(SessionGUID(), shown);
     }

@@ -37,13 +37,13 @@ void Unique(int code, const char* message, Work&& work) {
 
 // A room moves when it names another department than before, or stands in the list of another one.
 void SaveRoom(DbClient& db, TRoomInfo& room, int listed_in) {
-  if (room.InternalRoomID <= 0) {
+  const auto before = Value<int>(
+      db, {"SELECT INTERNALDEPTID FROM ROOMS WHERE INTERNALROOMID = ?", room.InternalRoomID});
+  if (!before) {  // new, or deleted by a former save and put back
     room.InternalDeptID = listed_in;
     room.InternalRoomID = kRooms.Insert(db, room);
     return;
   }
-  const auto before = Value<int>(
-      db, {"SELECT INTERNALDEPTID FROM ROOMS WHERE INTERNALROOMID = ?", room.InternalRoomID});
   if (room.InternalDeptID < 1 || room.InternalDeptID == before) room.InternalDeptID = listed_in;
   kRooms.Update(db, room);
 }
@@ -105,10 +105,9 @@ void SaveDepartments(DbClient& db, TFacilityInfo& facility) {
   for (TDepartmentInfo& department : facility.DepartmentList) {
     int& key = department.InternalDepartmentID;
     Unique(1, "The Department Name must be unique", [&] {
-      if (key < 0) {
+      const bool is_stored = key >= 0 && kFacilityDepartments.Update(db, department);
+      if (!is_stored && key != 0) {
         key = kFacilityDepartments.Insert(db, department, {{"INTERNALFACILITYID", id}});
-      } else {
-        kFacilityDepartments.Update(db, department);
       }
     });
     for (TRoomInfo& room : department.RoomList) {

@@ -221,6 +221,18 @@ TEST_F(FacilityTest, AFormLeftOpenKeepsUsersAndDepartmentsAlsoWhenItIsReadAgainW
   std::swap(form.DepartmentList[0].DepartmentName, form.DepartmentList[2].DepartmentName);
   ASSERT_EQ(facilities_.UpdateFacility(form, true, false).ErrorMessage, "");
   EXPECT_THAT(colleague.GetFacility(id).DepartmentList, SizeIs(4));
+
+  // A department that the user has deleted and put back has its former key, and so has its room.
+  const int rooms = Number("SELECT COUNT(*) FROM ROOMS");
+  ASSERT_GT(rooms, 0);
+  form = facilities_.GetFacility(id);
+  const TDepartmentList all = form.DepartmentList;
+  for (const TDepartmentList& departments : {TDepartmentList(), all}) {
+    form.DepartmentList = departments;
+    ASSERT_EQ(facilities_.UpdateFacility(form, true, false).ErrorMessage, "");
+    EXPECT_THAT(colleague.GetFacility(id).DepartmentList, SizeIs(departments.size()));
+  }
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM ROOMS"), rooms);
 }
 
 TEST_F(FacilityTest, WhatACallerSendsIsSavedWhereNoFormHasShownIt) {
