@@ -954,6 +954,9 @@ TEST_F(SendingTest, WhoAssignsWorkMayTakeAllThatIsListedInOneStep) {
   for (const int study : {11, 12, 13}) {
     Insert("TRANSMITSTUDYLIST", {{"SERVICEID", 7}, {"STUDYINSTANCEUID", Uid(study)}});
   }
+  Execute(  // a worker of the same number hasn't given them back
+      "UPDATE TRANSMITSTUDYLIST SET STATUS = -1, THREADID = 1,"
+      " TIMEFAILED = DATEADD(-1 HOUR TO CURRENT_TIMESTAMP)");
   RemoteProviders lists(admin_, "CoordinatorProviderService");
   for (const int expected : {2, 1, 0}) {
     RowSet next =
@@ -961,7 +964,7 @@ TEST_F(SendingTest, WhoAssignsWorkMayTakeAllThatIsListedInOneStep) {
     ASSERT_EQ(next.rows.size(), expected);
     for (DataRow& row : next.rows) row.Set("THREADID", 1);
     EXPECT_THAT(lists.DirectAS_ApplyUpdates("TransmitListProvider", next, 0).refusals, IsEmpty());
-    Execute("DELETE FROM TRANSMITSTUDYLIST WHERE THREADID IS NOT NULL");
+    Execute("DELETE FROM TRANSMITSTUDYLIST WHERE STATUS = 1");
   }
 }
 
