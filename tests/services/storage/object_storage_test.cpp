@@ -1325,6 +1325,32 @@ TEST_F(ObjectStorageTest, AnExamIsGivenToTheRightOneOfTwoPeopleWithOneID) {
   }
 }
 
+// The next station may hear of the second one first. Nobody else ever comes under the new ID.
+TEST_F(ObjectStorageTest, TwoPeopleWithOneIDStayTwoWhereTheOwnersNewIDIsNotKnownYet) {
+  AddReplica("OTHER");
+  const CTImage eve{
+      .PatientsName = "Doe^Eve", .StudyInstanceUID = "1.2.3.2", .SeriesInstanceUID = "1.2.3.2.1"};
+  for (const auto& [owner, other] : {std::pair(ct_, eve), {eve, ct_}}) {
+    ForgetAll();
+    for (const CTImage& image : {owner, other}) Store(*image.Make());
+    Execute("UPDATE PATIENTMODULE SET PATIENTID = 'P5' WHERE PATIENTID = 'P1'");
+    // From station to station.
+    for (const char* place : {"next", "last"}) {
+      const Binary told[] = {TellOf(other.SOPInstanceUID()), TellOf(other.SeriesInstanceUID),
+                             TellOf(owner.SeriesInstanceUID)};
+      ForgetAll();
+      Store(*owner.Make());
+      for (const Binary& each : told) Hear(each);
+      EXPECT_EQ(Stored("SELECT P.GIVENNAME, IIF(P.PATIENTID = 'P5', 'P5', 'another ID')"
+                       " FROM PATIENTSTUDY S JOIN PATIENTMODULE P USING (INTERNALPATIENTID)"
+                       " ORDER BY S.STUDYINSTANCEUID"),
+                owner.PatientsName == eve.PatientsName ? "JANE another ID; EVE P5"
+                                                       : "JANE P5; EVE another ID")
+          << place;
+    }
+  }
+}
+
 // Users mistake one for the other, and put it right.
 TEST_F(ObjectStorageTest, TwoPeopleWithOneIDStayTwoWhenOneHasTheOthersNameForAWhile) {
   AddReplica("OTHER");
