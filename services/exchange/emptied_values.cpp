@@ -41,23 +41,24 @@ constexpr EmptiedColumn kCodesOfStudy[] = {{"STUDYTOPROCEDURECODEMAP", {0x0008, 
                                            {"STUDYTODIAGNOSISMAP", {0x0008, 0x1084}}};
 
 struct EmptiedRow {
+  int number;  // as CORRECTEDROW
   bool ParentRows::*taken;
   TDateTime CorrectionTimes::*corrected;
   std::span<const EmptiedColumn> columns;
   SqlName table, key;
 };
-const EmptiedRow kRows[] = {
-    {&ParentRows::patient, &CorrectionTimes::patient, kEmptiedOfPatient, "PATIENTMODULE",
-     "INTERNALPATIENTID"},
-    {&ParentRows::study, &CorrectionTimes::study, kEmptiedOfStudy, "PATIENTSTUDY",
-     "INTERNALSTUDYID"},
-    {&ParentRows::study, &CorrectionTimes::study, kPeopleOfStudy, "STUDYPLAYERLIST",
-     "INTERNALSTUDYID"},
-    {&ParentRows::study, &CorrectionTimes::study, kCodesOfStudy, "PATIENTSTUDY", "INTERNALSTUDYID"},
-    {&ParentRows::series, &CorrectionTimes::series, kEmptiedOfSeries, "GENERALSERIES",
-     "SERIESINSTANCEUID"},
-    {&ParentRows::study, &CorrectionTimes::study, kEmptiedOfVisit, "PATIENTVISIT",
-     "INTERNALVISITID"}};
+const EmptiedRow kRows[] = {{1, &ParentRows::patient, &CorrectionTimes::patient, kEmptiedOfPatient,
+                             "PATIENTMODULE", "INTERNALPATIENTID"},
+                            {2, &ParentRows::study, &CorrectionTimes::study, kEmptiedOfStudy,
+                             "PATIENTSTUDY", "INTERNALSTUDYID"},
+                            {2, &ParentRows::study, &CorrectionTimes::study, kPeopleOfStudy,
+                             "STUDYPLAYERLIST", "INTERNALSTUDYID"},
+                            {2, &ParentRows::study, &CorrectionTimes::study, kCodesOfStudy,
+                             "PATIENTSTUDY", "INTERNALSTUDYID"},
+                            {4, &ParentRows::series, &CorrectionTimes::series, kEmptiedOfSeries,
+                             "GENERALSERIES", "SERIESINSTANCEUID"},
+                            {kVisitRow, &ParentRows::study, &CorrectionTimes::study,
+                             kEmptiedOfVisit, "PATIENTVISIT", "INTERNALVISITID"}};
 
 // Those whom the other station still names stay.
 bool RemovePeople(DbClient& db, const DbValue& study, int type, const TZRDicomObject& info) {
@@ -91,6 +92,13 @@ void Empty(DbClient& db, const EmptiedRow& row, SqlName column, const DbValue& k
     Execute(db, {"UPDATE %s SET %s = NULL WHERE %s = ? AND %s IS NOT NULL", row.table, column,
                  row.key, key, column});
   }
+  // Also where it was empty: images of the study that the other station lacks may still bring it.
+  Call(db, "NOTE_EMPTIED",
+       {{"CORRECTEDROW", row.number},
+        {"ROWKEY", key},
+        {"COLUMNNAME", std::string(column.Text())},
+        {"WASEMPTY", false},
+        {"ISEMPTY", true}});
   if (!is_changed) return;
   // Forms that are open and images that were read before still name them.
   Execute(db, {"UPDATE PATIENTSTUDY SET LASTUPDATEUSER = 'SYSTEM', CHANGEDBYSESSION = NULL"

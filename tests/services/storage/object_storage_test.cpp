@@ -742,6 +742,35 @@ TEST_F(ObjectStorageTest, CopiesLackWhatUsersHaveEmptied) {
   EXPECT_EQ(copy(), "||Main Street 1^^^||-\\B7|") << whole;
 }
 
+// Its device may have sent the rest of the exam to the other station, which got the copy without
+// it.
+TEST_F(ObjectStorageTest, WhatUsersHaveEmptiedStaysEmptyWhereItHasNeverBeen) {
+  AddReplica("OTHER");
+  const auto image = ct_.Make();
+  image->StudyAttribute.StudyID = "S1";
+  image->StudyAttribute.ReferringPhysicianName = "Wrong";
+  image->SeriesAttribute.SeriesDescription = "Scout";
+  image->PatientAttribute.PatientsAddress = "Main Street 1^Rome";
+  Store(*image);
+  Execute("UPDATE PATIENTSTUDY SET STUDYID = NULL");
+  Execute("DELETE FROM STUDYPLAYERLIST WHERE PLAYERTYPE = 1");
+  Execute("UPDATE GENERALSERIES SET SERIESDESCRIPTION = NULL");
+  Execute("UPDATE PATIENTMODULE SET ADDRESS = NULL, CITY = NULL");
+  const Binary copy = TellOf(ct_.SOPInstanceUID()), told = TellOf(ct_.SeriesInstanceUID);
+
+  ForgetAll();
+  Hear(copy);
+  Hear(told);
+  image->SeriesObjectAttribute.SetSOPInstanceUID("1.2.3.1.1.2");
+  Store(*image);
+  EXPECT_EQ(Stored("SELECT S.STUDYID, L.LASTNAME, G.SERIESDESCRIPTION, P.ADDRESS, P.CITY"
+                   " FROM GENERALSERIES G JOIN PATIENTSTUDY S USING (INTERNALSTUDYID)"
+                   " JOIN PATIENTMODULE P ON P.INTERNALPATIENTID = S.INTERNALPATIENTID"
+                   " LEFT JOIN STUDYPLAYERLIST L ON L.INTERNALSTUDYID = S.INTERNALSTUDYID"
+                   " AND L.PLAYERTYPE = 1"),
+            "- - - - -");
+}
+
 // Stations tell each other there which number they have made for the exam.
 TEST_F(ObjectStorageTest, ACopyHasTheOtherStudyNumbersOfItsDeviceAndNoMore) {
   AddReplica("OTHER");
