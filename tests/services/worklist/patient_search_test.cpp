@@ -267,6 +267,20 @@ TEST_F(PatientSearchTest, EachPatientIsListedOnceWithAFittingEntry) {
   EXPECT_THAT(List(wanted), IsEmpty());
 }
 
+TEST_F(PatientSearchTest, AnAllergyWithoutANameHidesNoOther) {
+  for (const auto& [name, note] : {std::pair{"Nuts", ""}, {"", "Hives from iodine"}, {"", ""}}) {
+    Execute(
+        "INSERT INTO PATIENTALLERGIES (INTERNALPATIENTID, ALLERGYNAME, ALLERGYNOTES)"
+        " SELECT INTERNALPATIENTID, NULLIF(:NAME, ''), NULLIF(:NOTE, '') FROM PATIENTMODULE"
+        " WHERE PATIENTID = 'P1'",
+        {{"NAME", name}, {"NOTE", note}});
+  }
+  TPatientSearchRequest request;
+  request.PatientQueryInfo->PatientID = "P1";
+  EXPECT_THAT(Find(request), ElementsAre("P1"));
+  EXPECT_EQ(response_.PatientSourceInfoList[0].Allergies, "Nuts, Hives from iodine");
+}
+
 TEST_F(PatientSearchTest, ProblemsMedicationsAndResultsAreSearchedToo) {
   Execute(
       "INSERT INTO PROBCODES (PROBCODEID, PROBCODENAME, DESCRIPTION) VALUES (9001, 'J45', "
