@@ -127,9 +127,9 @@ void RememberPatient(DbConnection& connection, int patient, const TPatientRegist
 
 // Deals with a patient that was registered in spite of a conflict with `other` (-1 for nobody). By
 // the station's rule, two whose IDs have different issuers are linked, which returns true. All
-// others go to the list of conflicts, unless the patient is there already, and so do people without
-// an ID of their own: emergency rooms call many of them the same. Until a user has decided, other
-// stations get the patient under the ID that it arrived with, unless `keeps_id`.
+// others go to the list of conflicts, unless the patient is there already, and so do people who
+// came without an ID: emergency rooms call many of them the same. Until a user has decided, other
+// stations get the patient under the ID that it arrived with. `keeps_id`: it has that ID here, too.
 bool SettlePatientConflict(DbConnection& connection, int patient, const FoundPatient& other,
                            int rule, bool keeps_id = false);
 

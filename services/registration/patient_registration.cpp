@@ -259,7 +259,8 @@ PatientConflictType FindOrRegister(DbClient& db, const TPatientRegistrationInfo&
   out = AddRegistration(db, newcomer, editor);
   RememberPatient(connection, out.InternalPatientID, arrived);
   const bool is_in_conflict = found.id >= 0 || arrived.PatientID.empty();
-  if (is_in_conflict && SettlePatientConflict(connection, out.InternalPatientID, found, rule)) {
+  if (is_in_conflict && SettlePatientConflict(connection, out.InternalPatientID, found, rule,
+                                              !newcomer.PatientID.empty())) {
     const auto other = ReadRegistration(db, {"WHERE T.INTERNALPATIENTID = ?", found.id});
     AuditPatient(db, out.InternalPatientID, editor.user_name, About("AUTO LINKED", other));
     AuditPatient(db, found.id, editor.user_name, About("AUTO LINKED", out));

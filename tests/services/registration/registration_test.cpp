@@ -546,13 +546,15 @@ TEST_F(RegistrationTest, TheStationsRuleMergesAndLinksWithoutAUser) {
   EXPECT_NE(elsewhere, anna);
   EXPECT_TRUE(desk_.AreLinkedPatients("A1", "CITY", "W1", "WEST"));
   EXPECT_EQ(arrive("W1", "WEST"), elsewhere);
+  arrive("7", "STATION-0A1B2C3D");  // which that station has made
   EXPECT_EQ(Number("SELECT COUNT(*) FROM CONFLICTTABLE"), 0);
-  EXPECT_THAT(desk_.GetIssuerOfPatientIDList(), ElementsAre("CITY", "UNKNOWN", "WEST"));
+  EXPECT_THAT(desk_.GetIssuerOfPatientIDList(),
+              ElementsAre("CITY", "STATION-0A1B2C3D", "UNKNOWN", "WEST"));
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTACCESS WHERE ACCESSTYPE LIKE 'AUTO MERGED%'"), 1);
   EXPECT_NE(arrive("", "NORTH"), anna) << "emergency rooms call many people the same";
   EXPECT_EQ(Number("SELECT COUNT(*) FROM CONFLICTTABLE"), 1);
-  EXPECT_EQ(Number("SELECT COUNT(*) FROM LINKEDPATIENT"), 2);
-  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTACCESS WHERE ACCESSTYPE LIKE 'AUTO LINKED%'"), 2);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM LINKEDPATIENT"), 4);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTACCESS WHERE ACCESSTYPE LIKE 'AUTO LINKED%'"), 4);
 }
 
 TEST_F(RegistrationTest, NamesThatOthersHaveEnteredAreOffered) {
