@@ -132,6 +132,16 @@ TEST_F(PageTest, ComeWithoutALetterheadWhereItsFolderIsNotThere) {
   EXPECT_THAT(PagesOf(Render(admin_, "1.2.3.1.8.1", 17)), HasSubstr("3 mm"));
 }
 
+TEST_F(PageTest, ComeWithoutALetterheadThatIsNoDocument) {
+  Store(*WriteReport("1.2.3.1.8.1", "3 mm"));
+  const Binary picture = CompressJpeg(Bitmap(99, 99, Bitmap::Format::Gray), 90);
+  for (const Binary& letterhead : {MakePages("TXT", ToBytes("City Clinic"), 0), picture}) {
+    std::ofstream(folder_ / "templates" / "letterhead.rtf") << ToText(letterhead);
+    EXPECT_THAT(PagesOf(Render(admin_, "1.2.3.1.8.1", 17)),
+                AllOf(HasSubstr("3 mm"), Not(HasSubstr("PDF")), Not(HasSubstr("JFIF"))));
+  }
+}
+
 TEST_F(PageTest, OfAPieceOfHtmlHasNoTags) {
   Store(*WriteReport("1.2.3.1.8.1", "<p>Größe</p><p>3 <b>mm</b></p>"));
   EXPECT_THAT(PagesOf(Render(admin_, "1.2.3.1.8.1", 17)),
