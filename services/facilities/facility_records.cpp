@@ -35,13 +35,18 @@ void Unique(int code, const char* message, Work&& work) {
   }
 }
 
+// What a form has deleted, and puts back later, gets its key again, which the form goes on to use.
+ColumnValues FormerKey(SqlName column, int key) {
+  return key > 0 ? ColumnValues{{column, key}} : ColumnValues();
+}
+
 // A room moves when it names another department than before, or stands in the list of another one.
 void SaveRoom(DbClient& db, TRoomInfo& room, int listed_in) {
   const auto before = Value<int>(
       db, {"SELECT INTERNALDEPTID FROM ROOMS WHERE INTERNALROOMID = ?", room.InternalRoomID});
-  if (!before) {  // new, or deleted by a former save and put back
+  if (!before) {
     room.InternalDeptID = listed_in;
-    room.InternalRoomID = kRooms.Insert(db, room);
+    room.InternalRoomID = kRooms.Insert(db, room, FormerKey("INTERNALROOMID", room.InternalRoomID));
     return;
   }
   if (room.InternalDeptID < 1 || room.InternalDeptID == before) room.InternalDeptID = listed_in;
@@ -107,7 +112,9 @@ void SaveDepartments(DbClient& db, TFacilityInfo& facility) {
     Unique(1, "The Department Name must be unique", [&] {
       const bool is_stored = key >= 0 && kFacilityDepartments.Update(db, department);
       if (!is_stored && key != 0) {
-        key = kFacilityDepartments.Insert(db, department, {{"INTERNALFACILITYID", id}});
+        ColumnValues columns = FormerKey("INTERNALDEPTID", key);
+        columns.push_back({"INTERNALFACILITYID", id});
+        key = kFacilityDepartments.Insert(db, department, columns);
       }
     });
     for (TRoomInfo& room : department.RoomList) {

@@ -233,6 +233,9 @@ TEST_F(FacilityTest, AFormLeftOpenKeepsUsersAndDepartmentsAlsoWhenItIsReadAgainW
     EXPECT_THAT(colleague.GetFacility(id).DepartmentList, SizeIs(departments.size()));
   }
   EXPECT_EQ(Number("SELECT COUNT(*) FROM ROOMS"), rooms);
+  for (TDepartmentInfo& department : form.DepartmentList) department.Floor += "3";
+  ASSERT_EQ(facilities_.UpdateFacility(form, true, false).ErrorMessage, "");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM DEPARTMENTS WHERE FLOOR LIKE '%3'"), 4);
 }
 
 TEST_F(FacilityTest, WhatACallerSendsIsSavedWhereNoFormHasShownIt) {
