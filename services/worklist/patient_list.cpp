@@ -36,6 +36,7 @@ constexpr SqlName kEthnicity = "LEFT JOIN ETHNICITY E ON E.CODE = P.ETHNICITY";
 constexpr SqlName kContact = "LEFT JOIN PREFERREDCONTACT C ON C.CODE = P.PREFERREDCONTACT";
 
 // A part of the clinical record: what the list shows of it, where it lies, and how it is searched.
+// Entries without a name would come first and hide the others of their patient.
 struct ClinicalRecord {
   TPatientListOptionType option;
   std::string TPatientListQueryInfo::*wanted;
@@ -48,7 +49,7 @@ struct ClinicalRecord {
 constexpr ClinicalRecord kRecords[] = {
     {plotAllergies, &TPatientListQueryInfo::Allergy, ", PA.ALLERGYNAME AS ALLERGY",
      "PATIENTALLERGIES PA ON PA.INTERNALPATIENTID = P.INTERNALPATIENTID"
-     " AND PA.STATUS IS DISTINCT FROM 'I'",
+     " AND PA.STATUS IS DISTINCT FROM 'I' AND PA.ALLERGYNAME IS NOT NULL",
      "", "PA.ALLERGYNAME", "="},
     {plotProblem, &TPatientListQueryInfo::Problem,
      ", PB.PROBCODENAME AS PROBLEMNAME, PB.DESCRIPTION AS PROBLEMDESC",
@@ -56,8 +57,9 @@ constexpr ClinicalRecord kRecords[] = {
      " ON PP.INTERNALPATIENTID = P.INTERNALPATIENTID",
      "PP.PROBLEMMODIFIEDDATE", "PB.PROBCODENAME", "="},
     {plotMedication, &TPatientListQueryInfo::Medication, ", PM.DRUGNAME AS MEDICATION",
-     "PATIENTMEDICATIONS PM ON PM.INTERNALPATIENTID = P.INTERNALPATIENTID", "PM.PRESCRIPTIONDATE",
-     "PM.DRUGNAME", "COLLATE UNICODE_CI ="},
+     "PATIENTMEDICATIONS PM ON PM.INTERNALPATIENTID = P.INTERNALPATIENTID"
+     " AND PM.DRUGNAME IS NOT NULL",
+     "PM.PRESCRIPTIONDATE", "PM.DRUGNAME", "COLLATE UNICODE_CI ="},
     {plotLabResult, &TPatientListQueryInfo::TestName,
      ", PL.TESTNAME AS LABTESTNAME, PL.RESULTNAME AS LABRESULTNAME,"
      " PL.RESULTVALUE AS LABRESULTVALUE, PL.RESULTUNIT AS LABRESULTUNIT",

@@ -251,6 +251,9 @@ TEST_F(PatientSearchTest, EachPatientIsListedOnceWithAFittingEntry) {
   Execute(
       "INSERT INTO PATIENTALLERGIES (INTERNALPATIENTID, ALLERGYNAME, STATUS)"
       " SELECT INTERNALPATIENTID, 'Dust', 'I' FROM PATIENTMODULE WHERE PATIENTID = 'P1'");
+  Execute(
+      "INSERT INTO PATIENTALLERGIES (INTERNALPATIENTID, ALLERGYNOTES)"
+      " SELECT INTERNALPATIENTID, 'Hives' FROM PATIENTMODULE WHERE PATIENTID = 'P1'");
   TPatientListQueryInfo wanted;
   wanted.Option = TPatientListOptionType::plotAllergies;
   EXPECT_THAT(List(wanted), ElementsAre("P2", "P1"));
