@@ -453,6 +453,8 @@ TEST_F(RegistrationTest, AMergeKeepsAllergiesThatOnlyTheOtherRegistrationHad) {
   for (const auto& [patient, allergy] : told) {
     Insert("PATIENTALLERGIES", {{"INTERNALPATIENTID", patient}, {"ALLERGYNAME", allergy}});
   }
+  Insert("PATIENTALLERGIES", {{"INTERNALPATIENTID", 7}, {"ALLERGYNOTES", "Hives"}});
+  Insert("PATIENTALLERGIES", {{"INTERNALPATIENTID", 8}, {"ALLERGYNOTES", "Rash"}});
   Patient merged;
   TInsuredCoverageSummaryList coverages;
   EXPECT_EQ(desk_
@@ -461,7 +463,7 @@ TEST_F(RegistrationTest, AMergeKeepsAllergiesThatOnlyTheOtherRegistrationHad) {
                 .ErrorMessage,
             "");
   EXPECT_THAT(Each(merged.PatientAllergyList, &TPatientAllergyInfo::AllergyName),
-              ElementsAre("Iodine", "Latex"));
+              ElementsAre("Iodine", "", "Latex", ""));
   EXPECT_EQ(desk_.GetPatientRegistration(7).InternalPatientID, 8) << "from a list before the merge";
 }
 
