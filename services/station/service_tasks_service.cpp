@@ -1,6 +1,5 @@
 // The schedule of the station's maintenance, and the upkeep of the tables that are written most.
 
-#include <algorithm>
 #include <utility>
 
 #include "contract/service_tasks_service.h"
@@ -10,6 +9,7 @@
 #include "host/services/secure_data_module.h"
 #include "host/station_task.h"
 #include "services/base/rows.h"
+#include "services/base/table.h"
 
 namespace station {
 namespace {
@@ -39,12 +39,11 @@ class TServiceTasksService : public TZRSecureRemoteADODataModule, public IServic
   }
 
   // Two who save at once, in whatever order their forms show the tasks, would otherwise wait for
-  // each other.
+  // each other. Callers may leave out single ones.
   TDBPostResultInfo PostServiceTasks(const TServiceTaskInfoList& ServiceTaskList) override {
     TServiceTaskInfoList tasks = ServiceTaskList;
-    std::ranges::stable_sort(tasks.Elements(), {}, [](const RecordPointer& task) {
-      return static_cast<const TServiceTaskInfo&>(*task.Get()).Name;
-    });
+    std::erase_if(tasks.Elements(), [](const RecordPointer& task) { return !task.Get(); });
+    tasks = Sorted(std::move(tasks), &TServiceTaskInfo::Name);
     return WriteScope([&](TDBPostResultInfo&) {
       for (const TServiceTaskInfo& task : std::as_const(tasks)) {
         Execute(*this, {"UPDATE SERVICETASKS SET STARTTIME = ?, FREQ = ? WHERE TASKNAME = ?",

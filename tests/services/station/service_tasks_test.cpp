@@ -79,6 +79,7 @@ TEST_F(ServiceTasksTest, SeveralMaySaveTheScheduleAtOnce) {
   const TServiceTaskInfoList tasks = CoServiceTasksService(FrontEnd()).GetServiceTasks();
   TServiceTaskInfoList reversed = tasks;
   std::ranges::reverse(reversed.Elements());
+  reversed.Elements().emplace_back();  // a sender may leave out single ones
   for (int round = 0; round < 5; ++round) {
     AtOnce(4, [&](int i) {
       EXPECT_EQ(
