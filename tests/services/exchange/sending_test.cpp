@@ -448,8 +448,10 @@ TEST_F(SendingTest, FaxesThatFailedAreSentAgain) {
   DuringChange("UPDATE FAXPOSTQUEUE SET NUMFAILURES = 9 WHERE DISTRIBUTIONID = 4",
                [&] { queues.RetryAllFailedFaxItems(); });
   EXPECT_EQ(statuses(), (Statuses{{1, 5}, {2, 0}, {3, 5}, {4, 3}}));
-  EXPECT_EQ(Number("SELECT SUM(DISTRIBUTIONID) FROM ACTFAXCONTROLQUEUE WHERE COMMAND = 'RESEND'"),
-            3);
+  const char* const again = "SELECT SUM(DISTRIBUTIONID) FROM ACTFAXCONTROLQUEUE";
+  EXPECT_EQ(Number(again), 3);
+  queues.DeleteFaxItemsFromQueue({3});
+  EXPECT_EQ(Number(again), 0) << "it is cancelled";
 }
 
 TEST_F(SendingTest, AnExamIsCompleteWhenItsLastStepIs) {
