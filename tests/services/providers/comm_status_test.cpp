@@ -50,6 +50,14 @@ TEST_F(CommStatusTest, WhatFailsWaitsLongerAndAfterTenTimesForAUser) {
   EXPECT_EQ(GetPriority(requests_), DicomPriority::Medium);
 }
 
+TEST_F(CommStatusTest, WhatFailsStaysAsUrgentAsSomebodyHasMadeItMeanwhile) {
+  for (const auto& [priority, stored] : {std::pair(2, "-1 9 0 3 "), {5, "-100 10 0 6 "}}) {
+    Execute("UPDATE REQUESTLIST SET PRIORITY = :PRIORITY", {{"PRIORITY", priority}});
+    SetCommStatus(module_, requests_, kCommFailed, false);
+    EXPECT_EQ(Stored(), stored);
+  }
+}
+
 TEST_F(CommStatusTest, ARequestIsGivenUpWhenItHasFailedTooOften) {
   requests_.Set("MAXFAILURES", 8);
   SetCommStatus(module_, requests_, kCommFailed, false, 3);
