@@ -87,6 +87,14 @@ const std::vector<ProviderDefinition> kPush{
 
 const ServiceRegistration<PublishedLists<IPushProviderService, kPush>> push{"PushProviderService"};
 
+// What somebody has gone on with is fetched once more: the caller may have it as it was before.
+bool TakeDictation(RecordUpdate& update) {
+  return update.row.State() == RowState::Deleted &&
+         Execute(update.db, {"UPDATE NEWDICTATIONS SET ISCONTINUED = NULL"
+                             " WHERE SOPINSTANCEUID = ? AND ISCONTINUED = 'Y'",
+                             update.row.OldValue("SOPINSTANCEUID")}) > 0;
+}
+
 const std::vector<ProviderDefinition> kDictation{
     {.name = "DictationGetProvider",
      .sql = "SELECT N.SOPINSTANCEUID, O.LOCALFILEID, O.VOLUMEID, S.ACCESSIONNUMBER, G.MODALITY,"
@@ -105,7 +113,8 @@ const std::vector<ProviderDefinition> kDictation{
             JoinPerson("T", ":TRANSPLAYERTYPE") + JoinUser("T") +
             JoinPerson("R", ":READPHYPLAYERTYPE") + JoinUser("R") + " WHERE O.FILEEXISTS = 'Y'",
      .key = {"SOPINSTANCEUID"},
-     .read_right = kAdmin},
+     .read_right = kAdmin,
+     .before_update_record = TakeDictation},
 };
 
 const ServiceRegistration<PublishedLists<IDictationProviderService, kDictation>> dictation{

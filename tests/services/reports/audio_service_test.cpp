@@ -31,26 +31,37 @@ TEST_F(ReportTest, PlaysWhatWasDictated) {
   RemoteProviders lists(admin_, "DictationProviderService");
   RecordsRequest request{.ProviderName = "DictationGetProvider",
                          .Params = {{"TRANSPLAYERTYPE", 4}, {"READPHYPLAYERTYPE", 0}}};
-  RowSet waiting = lists.DirectGetDataSetsRecords({request}).front().Records;
-  ASSERT_EQ(waiting.rows.size(), 1u);
-  EXPECT_EQ(waiting.rows[0].AsString("PATIENTID"), "P1");
-  waiting.rows[0].Delete();
-  EXPECT_TRUE(lists.DirectAS_ApplyUpdates("DictationGetProvider", waiting, 0).refusals.empty());
-  EXPECT_EQ(Number("SELECT COUNT(*) FROM NEWDICTATIONS"), 0);
+  const auto list = [&] {
+    RowSet waiting = lists.DirectGetDataSetsRecords({request}).front().Records;
+    EXPECT_EQ(waiting.rows.size(), 1u);
+    EXPECT_EQ(waiting.rows.at(0).AsString("PATIENTID"), "P1");
+    return waiting;
+  };
+  const auto take = [&](RowSet waiting) {
+    waiting.rows[0].Delete();
+    EXPECT_TRUE(lists.DirectAS_ApplyUpdates("DictationGetProvider", waiting, 0).refusals.empty());
+    return Number("SELECT COUNT(*) FROM NEWDICTATIONS");
+  };
+  EXPECT_EQ(take(list()), 0);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM SERIESOBJECTS WHERE SOPINSTANCEUID = '1.2.3.1.8.1'"), 1);
 
   // It gets the sound again once somebody has gone on with it, but not for another title.
-  std::ofstream(folder_ / "longer.wav", std::ios::binary)
-      << ToText(MakeWaveFile({{2, 8000, 16}, std::vector<std::byte>(6000, std::byte{7})}));
-  for (const bool is_longer : {false, true}) {
-    const auto sound = Identify(
-        DicomAUFromWAVFile(folder_ / (is_longer ? "longer.wav" : "note.wav"), "Chest", {}, false),
-        "1.2.3.1.8.1");
+  const auto go_on = [&](int day, int length) {
+    std::ofstream(folder_ / "longer.wav", std::ios::binary)
+        << ToText(MakeWaveFile({{2, 8000, 16}, std::vector<std::byte>(length, std::byte{7})}));
+    const auto sound =
+        Identify(DicomAUFromWAVFile(folder_ / "longer.wav", "Chest", {}, false), "1.2.3.1.8.1");
     sound->SeriesAttribute.SeriesInstanceUID = "1.2.3.1.8";
-    sound->SeriesObjectAttribute.InstanceCreationDate = is_longer ? "20240203" : "20240202";
+    sound->SeriesObjectAttribute.InstanceCreationDate = "2024020" + std::to_string(day);
     Store(*sound);
-    EXPECT_EQ(Number("SELECT COUNT(*) FROM NEWDICTATIONS"), is_longer);
-  }
+    return Number("SELECT COUNT(*) FROM NEWDICTATIONS");
+  };
+  EXPECT_EQ(go_on(2, 4000), 0);
+  EXPECT_EQ(go_on(3, 6000), 1);
+  const RowSet listed = list();
+  EXPECT_EQ(go_on(4, 8000), 1);
+  EXPECT_EQ(take(listed), 1) << "it has only the beginning";
+  EXPECT_EQ(take(list()), 0);
 
   CoAudioService service(admin_);
   const auto get = [&](const std::string& uid, int type) {
