@@ -107,8 +107,12 @@ void Merge(Record& form, const Record& shown, const Record& stored, const Member
   const Keys* const keys = FindKeys(member.record);
   if (!keys || IsAbsentList(form, member)) return;
   const auto merge_members = [&](Record* entry, const Record* before, const Record* now) {
-    if (!entry || !before || !now) return;
-    for (const Member& each : member.record->members) Merge(*entry, *before, *now, each);
+    if (!entry || !now) return;
+    // Without `before`, both users have added it.
+    const RecordPointer none(before ? nullptr : member.record->make());
+    for (const Member& each : member.record->members) {
+      Merge(*entry, before ? *before : *none.Get(), *now, each);
+    }
   };
   if (member.kind == ValueKind::Record) {
     Record* const part = In<RecordPointer>(form, member).Get();
@@ -117,7 +121,10 @@ void Merge(Record& form, const Record& shown, const Record& stored, const Member
       if (!part || !other) return nullptr;
       return HasSameKey(*keys, *part, *other).value_or(keys->empty()) ? other : nullptr;
     };
-    return merge_members(part, counterpart(shown), counterpart(stored));
+    if (const Record* const before = counterpart(shown)) {
+      merge_members(part, before, counterpart(stored));
+    }
+    return;
   }
   using Records = Values<RecordPointer>;
   const auto find = [&](const Records& list, const RecordPointer& entry) -> const Record* {

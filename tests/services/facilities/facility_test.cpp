@@ -236,6 +236,20 @@ TEST_F(FacilityTest, AFormLeftOpenKeepsUsersAndDepartmentsAlsoWhenItIsReadAgainW
   for (TDepartmentInfo& department : form.DepartmentList) department.Floor += "3";
   ASSERT_EQ(facilities_.UpdateFacility(form, true, false).ErrorMessage, "");
   EXPECT_EQ(Number("SELECT COUNT(*) FROM DEPARTMENTS WHERE FLOOR LIKE '%3'"), 4);
+
+  // Both add the same department, each with a room.
+  east = colleague.GetFacility(id);
+  const auto add_room = [](CoFacilityInfoService& service, TFacilityInfo& facility,
+                           const std::string& room) {
+    TDepartmentInfo& department = facility.DepartmentList.Add();
+    department.DepartmentName = "US";
+    department.InternalDepartmentID = -1;
+    department.RoomList.Add().Room = room;
+    EXPECT_EQ(service.UpdateFacility(facility, true, false).ErrorMessage, "");
+  };
+  add_room(colleague, east, "8");
+  add_room(facilities_, form, "9");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM ROOMS"), rooms + 2);
 }
 
 TEST_F(FacilityTest, WhatACallerSendsIsSavedWhereNoFormHasShownIt) {
