@@ -49,8 +49,8 @@ struct ProviderDefinition {
   std::vector<std::string> key = {};
   bool refuse_stale = false;
   bool several_rows = false;  // one change may meet several rows
-  // A row that is added though its key is there changes that one, in the columns that it has:
-  // callers don't see all rows, or not yet those of others.
+  // A row that is added though its key is there replaces that one: callers don't see all rows, or
+  // not yet those of others.
   bool overwrites = false;
 
   // The rights (columns of ROLELIST) to read, and to change rows or run a procedure. Empty: none is

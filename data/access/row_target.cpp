@@ -40,7 +40,7 @@ BoundSql RowTarget::Insert(const DataRow& row) const {
   std::string names;
   std::string places;
   for (const std::size_t column : columns) {
-    if (row[column].IsNull()) continue;
+    if (row[column].IsNull() && !overwrites) continue;
     Add(names, Quoted(row.Columns()[column].name));
     Add(places, "?");
     sql.values.push_back(row[column]);

@@ -24,7 +24,7 @@ struct RowTarget {
   // What tells rows apart whatever others change in them, where `key` has more than that.
   std::vector<std::size_t> lasting_key;
   bool several = false;     // one change may meet several rows
-  bool overwrites = false;  // a new row whose key is there changes that one
+  bool overwrites = false;  // a new row whose key is there replaces that one
 
   // Inserts, updates or deletes, as the state of the row asks for. The row then has the values that
   // the database's triggers gave it; to Accept them is up to the caller. Throws FirebirdError, and

@@ -81,11 +81,11 @@ TEST_F(ServiceTest, SettingsOfListsTakeEffectAtOnce) {
 TEST_F(ServiceTest, ASecretSettingCanBeChangedAgain) {
   const ServiceConnection admin = LogIn("admin");
   for (const char* service : {"AdminProviderService", "ConfigProviderService"}) {
-    for (const std::string password : {"first", "second"}) {
+    for (const std::string password : {"first", "second", ""}) {
       EXPECT_EQ(Add(admin, service, "ConfigProvider",
                     {{"USERNAME", "SYSTEM"},
                      {"ITEM", "MyFax Password"},
-                     {"STRVALUE", EncryptStoredText(password)}}),
+                     {"STRVALUE", password.empty() ? "" : EncryptStoredText(password)}}),
                 "");
       EXPECT_EQ(Configuration().Plugin().MyFaxPassword.GetValue(), password) << service;
     }
