@@ -173,7 +173,7 @@ TEST_F(ServiceTest, ObjectsGetTheirNumbersAndFileNames) {
   EXPECT_GT(patients->AsInteger("INTERNALPATIENTID"), 1);
 
   // Who is written twice is written, and known by name.
-  AddUser("House");
+  const int house = AddUser("House");
   for (int program = 0; program < 2; ++program) {
     TZRClientDataSet people(&recorder, "StudyPlayerListProvider");
     people.CommandText = "SELECT * FROM STUDYPLAYERLIST WHERE PLAYERTYPE = 99";
@@ -195,6 +195,11 @@ TEST_F(ServiceTest, ObjectsGetTheirNumbersAndFileNames) {
   people.Set("USERID", 1);
   EXPECT_EQ(people.ApplyUpdates(), 0);
   EXPECT_EQ(Number("SELECT USERID FROM STUDYPLAYERLIST"), wilson);
+  Execute("UPDATE USERLIST SET LASTNAME = 'House' WHERE USERNAME = 'Wilson'");
+  people.Set("LASTNAME", "House");
+  people.Set("USERID", house);
+  EXPECT_EQ(people.ApplyUpdates(), 0);
+  EXPECT_EQ(Number("SELECT USERID FROM STUDYPLAYERLIST"), house) << "one of two with this name";
 }
 
 TEST_F(ServiceTest, WhatProgramsRecordIsCopiedToOtherStations) {
