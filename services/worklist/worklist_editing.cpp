@@ -65,6 +65,22 @@ ProviderDefinition Provider(const WorklistOwner& owner) {
           }};
 }
 
+// The worklist to begin with. Editors may name it as it was called before the same changes.
+std::string DefaultAfter(DbClient& db, const WorklistOwner& owner, const RowSet& changes,
+                         const std::string& name) {
+  for (const DataRow& row : changes.rows) {
+    if (row.State() != RowState::Modified) continue;
+    DataRow stored = row;
+    stored.Revert();
+    if (stored.AsString("WORKLISTNAME") != name) continue;
+    const bool is_taken = Value<int>(db, {"SELECT 1 FROM %s WHERE %s = ? AND WORKLISTNAME = ?",
+                                          owner.type.worklists, owner.type.id, owner.id, name})
+                              .has_value();
+    return is_taken ? name : row.AsString("WORKLISTNAME");
+  }
+  return name;
+}
+
 }  // namespace
 
 TWorklistDef ReadWorklistDef(DbClient& db, const WorklistOwner& owner) {
@@ -82,7 +98,8 @@ Binary ApplyWorklistDef(DbClient& db, const WorklistOwner& owner, const TWorklis
   // Who edits the worklists of the same owner at the same time waits here.
   Value<int>(
       db, {"SELECT 1 FROM %s WHERE %s = ? WITH LOCK", owner.type.owners, owner.type.id, owner.id});
-  RowSet rows = DecodeVariant(changes.Data);
+  const RowSet sent = DecodeVariant(changes.Data);
+  RowSet rows = sent;
   if (!rows.rows.empty()) {
     const ProviderDefinition provider = Provider(owner);
     rows = TZRDataSetProvider(db, provider).ApplyUpdates(rows, /*max_errors=*/-1);
@@ -92,7 +109,8 @@ Binary ApplyWorklistDef(DbClient& db, const WorklistOwner& owner, const TWorklis
           rows.refusals.front().message);
     }
   }
-  SetDefaultWorklist(db, owner.type, owner.id, changes.DefaultWorklist);
+  SetDefaultWorklist(db, owner.type, owner.id,
+                     DefaultAfter(db, owner, sent, changes.DefaultWorklist));
   return rows.rows.empty() ? Binary() : EncodeAsVariant(rows);
 }
 

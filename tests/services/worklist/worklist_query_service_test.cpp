@@ -644,7 +644,9 @@ TEST_F(WorklistEditorTest, AdministratorsEditThoseOfRoles) {
   rows.rows[0].Set("WORKLISTNAME", "Renamed");
   shared.Data = EncodeAsVariant(rows.Changes());
   pending.PendingDef = shared;
-  EXPECT_THAT(Names(*service.GetWorklistDefForRole(pending).WorklistDef), ElementsAre("Renamed"));
+  const TWorklistDef renamed = *service.GetWorklistDefForRole(pending).WorklistDef;
+  EXPECT_THAT(Names(renamed), ElementsAre("Renamed"));
+  EXPECT_EQ(renamed.DefaultWorklist, "Renamed") << "sent as it was called before";
   EXPECT_EQ(Open(LogIn("smith"), "").CurrentWorklist, "*Renamed");
 
   const int admin = Number("SELECT USERID FROM USERLIST WHERE USERNAME = 'admin'");
