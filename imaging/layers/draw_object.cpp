@@ -23,6 +23,16 @@ bool IsWithin(const TFloat64Rect& room, const TFloat64Rect& rect) {
   return WayInto(room, rect) == TFloat64Point();
 }
 
+std::uint32_t TZRDrawObject::ColorIn(const Viewport& viewport) const {
+  if (viewport.Stored) {
+    const std::uint32_t color = layer_.Color.value_or(0xFFFFFF), gray = color & 0xFF;
+    // Colors are white among grays, lest red is hardly seen.
+    return color == gray * 0x10101 ? viewport.ColorOfGray(gray * 0x101) : viewport.Color;
+  }
+  if (viewport.IsColorForAll) return viewport.Color;
+  return viewport.Inverted(layer_.Color.value_or(viewport.Color));
+}
+
 std::string TZRDrawObject::GraphicLayer() const {
   const auto state = State();
   if (!state) return {};

@@ -44,10 +44,7 @@ class TZRDrawObject : public TZRCustomLayer {
 
  protected:
   std::shared_ptr<quennic::TPresentationState> State() const { return layer_.State.lock(); }
-  std::uint32_t ColorIn(const Viewport& viewport) const {
-    if (viewport.Stored) return viewport.Color;
-    return viewport.Inverted(layer_.Color.value_or(viewport.Color));
-  }
+  std::uint32_t ColorIn(const Viewport& viewport) const;
 
   // Whether it is shown by this layer, or belongs to what is, and goes where that goes.
   virtual bool Has(const quennic::DVPSGraphicObject&) const { return false; }

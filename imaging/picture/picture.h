@@ -88,7 +88,7 @@ class VEXDRA_EXPORTED TZRPicture {
     bool BlackBackground = true;
     int GrayBits = 8;                          // that the screen shows; see HasDeepGrays
     double FontSizeFactor = 1;                 // of lines, too
-    std::optional<std::uint32_t> FontColor;    // 0xRRGGBB, in place of that of the settings
+    std::optional<std::uint32_t> FontColor;    // 0xRRGGBB, in place of those of settings and layers
     std::optional<Interpolation> Interpolate;  // likewise
     bool InvertOverlays = false;               // marks and shutters in the opposite colors
     bool ClampedWindow = false;                // begins at 0 whatever its center, for PET

@@ -41,6 +41,22 @@ const char* CaptionOf(MouseTool tool) {
   return "";
 }
 
+// What a command and its undo are called. Empty where it would do nothing.
+std::string CaptionOf(MenuCommand command, const std::vector<MenuItem>& items) {
+  switch (command) {
+    case MenuCommand::EditText:
+      return "Edit Text";
+    case MenuCommand::Fill:
+      return "Fill Color";
+    case MenuCommand::ShowAnnotation:
+      return "Toggle Show Annotation";
+    default:
+      break;
+  }
+  const auto item = std::ranges::find(items, command, &MenuItem::Command);
+  return item == items.end() ? "" : item->Caption;
+}
+
 }  // namespace
 
 void TZRPicture::Begin(const std::string& caption) {
@@ -334,11 +350,8 @@ void TZRPicture::Choose(MenuCommand command, const std::string& text) {
     }
     return;
   }
-  std::string caption;
-  for (const MenuItem& item : layer.MenuItems(screen_.Where)) {
-    if (item.Command == command) caption = item.Caption;
-  }
-  if (caption.empty()) caption = "Edit Text";  // whose field has no words in the menu
+  const std::string caption = CaptionOf(command, layer.MenuItems(screen_.Where));
+  if (caption.empty()) return;
   Do(caption, PSChange::Display, [&] {
     layer.Choose(screen_.Where, command, text);
     StoreTexts();

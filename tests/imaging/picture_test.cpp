@@ -386,6 +386,7 @@ TEST_F(PictureTest, AMenuServesTheFigureUnderIt) {
   EXPECT_NEAR(owner_.Clicked->Mean, 15.5 * 128, 70);
   picture_.Choose(MenuCommand::Fill);
   EXPECT_GT(picture_.Draw(kScreen).Pixel(200, 160) & 0xFF, 250u);
+  EXPECT_EQ(owner_.Commands.back(), std::pair(CommandState::Completed, std::string("Fill Color")));
   EXPECT_TRUE(picture_.Undo());
   EXPECT_LT(picture_.Draw(kScreen).Pixel(200, 160) & 0xFF, 250u);
 
@@ -592,6 +593,33 @@ TEST_F(PictureTest, SixteenBitsAreStoredValues) {
     EXPECT_TRUE(marked[i] == 4095 || marked[i] == 0) << marked[i];  // or the shadow
   }
   EXPECT_GT(changed, 20);
+}
+
+TEST_F(PictureTest, MarksHaveTheColorThatIsAskedForOrThatOfTheirLayer) {
+  AddCircle(20, 16);
+  const TFloat64Point inside{200, 160};
+  Click({240, 160});
+  picture_.Choose(MenuCommand::Fill);
+  picture_.DeselectAll();
+  const auto color = [&] {
+    picture_.Invalidate();
+    return picture_.Draw(kScreen).Pixel(int(inside.X), int(inside.Y)) & 0xFFFFFF;
+  };
+  const auto burnt = [&] {
+    const auto stream = picture_.RenderToStream(16, {64, 32}, /*image_only=*/false);
+    std::uint16_t value;
+    std::memcpy(&value, stream.data() + 2 * (16 * 64 + 20), sizeof(value));
+    return value;
+  };
+  Attribute().SetGraphicLayerRecommendedDisplayValueGray(0, 0x8000);
+  EXPECT_EQ(color(), 0x808080u);
+  EXPECT_NEAR(burnt(), 0x808, 8);
+  Attribute().SetGraphicLayerRecommendedDisplayValueRGB(0, 0xFFFF, 0, 0);
+  EXPECT_EQ(color(), 0xFF0000u);
+  picture_.Show.InvertOverlays = true;
+  EXPECT_EQ(color(), 0x00FFFFu);
+  picture_.Show.FontColor = 0x00FF00;
+  EXPECT_EQ(color(), 0x00FF00u);
 }
 
 TEST_F(PictureTest, WhatCannotBeShownIsNoBlankPicture) {
