@@ -246,6 +246,21 @@ void TZRGraphicDrawObject::Choose(const Viewport& viewport, MenuCommand command,
   }
 }
 
+void TZRGraphicDrawObject::Delete() {
+  const auto state = State();
+  const Figures figures = Stored();
+  const std::string uid = figures.empty() ? "" : InstanceUIDOf(*figures[0]);
+  if (state && !uid.empty()) {
+    for (quennic::DVPSGraphicAnnotation& annotation : state->annotations) {
+      const auto has = [this](const auto& figure) { return Has(figure); };
+      if (std::ranges::none_of(annotation.figures, has)) continue;
+      annotation.figures.remove_if(
+          [&](const auto& figure) { return !Has(figure) && InstanceUIDOf(figure) == uid; });
+    }
+  }
+  TZRDrawObject::Delete();
+}
+
 bool TZRGraphicDrawObject::Has(const quennic::DVPSGraphicObject& figure) const {
   return std::ranges::any_of(Stored(), [&](const auto& half) { return half.get() == &figure; });
 }

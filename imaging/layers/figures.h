@@ -26,6 +26,9 @@ class TZRGraphicDrawObject : public TZRDrawObject {
   std::vector<MenuItem> MenuItems(const Viewport& viewport) const final;
   void Choose(const Viewport& viewport, MenuCommand command, std::string_view text) final;
 
+  // With what has its instance UID on its graphic layer: a figure may have been stored twice.
+  void Delete() final;
+
  protected:
   struct Label {
     std::string Text;

@@ -397,6 +397,7 @@ TEST_F(GesturesTest, HalvesAreOneFigure) {
   EXPECT_THAT(DataOf(*annotation_->figures.at(0)), ElementsAre(40, 50, 100, 50));
   EXPECT_THAT(DataOf(*annotation_->figures.at(1)), ElementsAre(40, 90, 100, 90));
   EXPECT_STREQ(annotation_->texts.at(0)->getText(), "0.0°\r\n");
+  AddFigure(QUENNIC_FIGURE_POLYLINE, {40, 40, 100, 40}).setGraphicAnnotationInstanceUID("1.5");
   layers[0]->Delete();
   EXPECT_EQ(annotation_->figures.size(), 1u);
 }
