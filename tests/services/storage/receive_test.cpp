@@ -225,6 +225,23 @@ TEST_F(ReceiveTest, NobodyGetsAStudyOfAPatientWhomTheyDontSee) {
   }
 }
 
+TEST_F(ReceiveTest, WhoHasNoIDIsStoredWhateverNamesakesThereAre) {
+  Receive(Bytes(*CTImage().Make()));
+  AddUser("DOCTOR");
+  Execute("UPDATE ROLELIST SET CANSAVEIMAGES = 'Y' WHERE ROLENAME = 'DOCTOR'");
+  Execute("UPDATE GROUPLIST SET ACCESSTYPE = 1 WHERE GROUPNAME = 'DOCTOR'");
+  Configuration().System().PatientConflictProcessingRule.SetValue(1);
+  const auto store = [&](const std::string& id) {
+    const CTImage image{
+        .PatientID = id, .StudyInstanceUID = "1.2.7", .SeriesInstanceUID = "1.2.7.1"};
+    const auto object = image.Make();
+    object->PatientAttribute.IssuerOfPatientID = "EMERGENCY";
+    return CoObjectStorageService(LogIn("DOCTOR")).StoreObject(Bytes(*object), "").Message;
+  };
+  EXPECT_THAT(store("E1"), HasSubstr("may not see")) << "would be linked with the other one";
+  EXPECT_EQ(store(""), "");
+}
+
 // A colleague gives the study to somebody else, or corrects whose it is.
 TEST_F(ReceiveTest, ReadersSaveWhatTheyMadeOfAStudyThatTheyHaveOpenButDontGetItBackByThat) {
   const struct {
