@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <bit>
-#include <optional>
 #include <utility>
 #include <vector>
 
@@ -36,11 +35,12 @@ const T& In(const Record& record, const Member& member) {
   return *static_cast<const T*>(member.In(&record));
 }
 
-// What tells which record of a list it is. A new one has no key yet, but may have a name.
+// What tells which record of a list it is. A new one has no key yet, but may
+// have a name.
 using Keys = std::vector<const Member*>;
 
-// Users change these records member by member, and lists of them entry by entry. Others, such as a
-// person, go as a whole.
+// Users change these records member by member, and lists of them entry by
+// entry. Others, such as a person, go as a whole.
 const Keys* FindKeys(const RecordType* type) {
   const auto keys = [](const RecordType& its_type, auto... names) {
     return std::pair{&its_type, Keys{its_type.Find(names)...}};
@@ -54,23 +54,47 @@ const Keys* FindKeys(const RecordType* type) {
   return found == all.end() ? nullptr : &found->second;
 }
 
-// Returns nothing if one of the records has no key yet.
-std::optional<bool> HasSameKey(const Keys& keys, const Record& a, const Record& b) {
-  std::optional<bool> has_same;
+bool IsSameEntry(const Keys& keys, const Record& a, const Record& b) {
+  bool is_same = keys.empty(), are_new = true;
   for (const Member* const key : keys) {
-    if (key->kind == ValueKind::Text) continue;
+    if (key->kind == ValueKind::Text) {
+      return is_same ||
+             (are_new && Trim(In<std::string>(a, *key)) == Trim(In<std::string>(b, *key)));
+    }
     const auto one = In<std::int32_t>(a, *key), other = In<std::int32_t>(b, *key);
+    are_new &= one < 1 && other < 1;
     if (one < 1 || other < 1) continue;  // a user's list of facilities may leave out the user
     if (one != other) return false;
-    has_same = true;
+    is_same = true;
   }
-  return has_same;
+  return is_same;
 }
 
-bool HasSameName(const Keys& keys, const Record& a, const Record& b) {
-  const Member& name = *keys.back();
-  return name.kind == ValueKind::Text &&
-         Trim(In<std::string>(a, name)) == Trim(In<std::string>(b, name));
+using Records = Values<RecordPointer>;
+
+const Record* Find(const Keys& keys, const Records& list, const RecordPointer& entry) {
+  const auto found = std::ranges::find_if(list, [&](const RecordPointer& other) {
+    return entry.Get() && other.Get() && IsSameEntry(keys, *entry.Get(), *other.Get());
+  });
+  return found == list.end() ? nullptr : found->Get();
+}
+
+// A form that stays open doesn't know the keys that its new entries have got.
+// One without a key is the stored one of its name, unless the list has that
+// one, too, perhaps by another name.
+void LearnKeys(const Keys& keys, const Records& stored, Records& list) {
+  const Member &key = *keys.front(), &name = *keys.back();
+  if (name.kind != ValueKind::Text) return;
+  for (const RecordPointer& entry : list) {
+    if (!entry.Get() || In<std::int32_t>(*entry.Get(), key) > 0) continue;
+    const std::string its_name = Trim(In<std::string>(*entry.Get(), name));
+    for (const RecordPointer& other : stored) {
+      if (Trim(In<std::string>(*other.Get(), name)) != its_name || Find(keys, list, other))
+        continue;
+      CopyMember(*other.Get(), *entry.Get(), key);
+      break;
+    }
+  }
 }
 
 // Without entries, a group's issuers and a user's facilities limit nothing.
@@ -79,8 +103,9 @@ bool IsLimit(const Record& record, const Member& member) {
          (member.record == &TUserFacilityInfo::Type && &record.type() != &TFacilityInfo::Type);
 }
 
-// Takes out of a form's list what others have taken out, and adds what they have added. Where
-// limits are lifted, or both users together would lift them, the form's list stands.
+// Takes out of a form's list what others have taken out, and adds what they
+// have added. Where limits are lifted, or both users together would lift them,
+// the form's list stands.
 template <class T>
 void MergeEntries(Values<T>& form, const Values<T>& shown, const Values<T>& stored, bool is_limit,
                   const auto& find) {
@@ -116,30 +141,22 @@ void Merge(Record& form, const Record& shown, const Record& stored, const Member
   };
   if (member.kind == ValueKind::Record) {
     Record* const part = In<RecordPointer>(form, member).Get();
-    const auto counterpart = [&](const Record& record) -> const Record* {
-      const Record* const other = In<RecordPointer>(record, member).Get();
-      if (!part || !other) return nullptr;
-      return HasSameKey(*keys, *part, *other).value_or(keys->empty()) ? other : nullptr;
-    };
-    if (const Record* const before = counterpart(shown)) {
-      merge_members(part, before, counterpart(stored));
+    const Record* const before = In<RecordPointer>(shown, member).Get();
+    const Record* const now = In<RecordPointer>(stored, member).Get();
+    if (part && before && now && IsSameEntry(*keys, *part, *before) &&
+        IsSameEntry(*keys, *part, *now)) {
+      merge_members(part, before, now);
     }
     return;
   }
-  using Records = Values<RecordPointer>;
-  const auto find = [&](const Records& list, const RecordPointer& entry) -> const Record* {
-    const Record* namesake = nullptr;
-    for (const RecordPointer& other : list) {
-      if (!entry.Get() || !other.Get()) continue;
-      const std::optional<bool> has_same_key = HasSameKey(*keys, *entry.Get(), *other.Get());
-      if (has_same_key.value_or(false)) return other.Get();
-      if (!has_same_key && HasSameName(*keys, *entry.Get(), *other.Get())) namesake = other.Get();
-    }
-    return namesake;
+  const auto find = [&](const Records& list, const RecordPointer& entry) {
+    return Find(*keys, list, entry);
   };
   Records& entries = In<RecordList>(form, member).Elements();
-  const Records& before = In<RecordList>(shown, member).Elements();
+  Records before = In<RecordList>(shown, member).Elements();
   const Records& now = In<RecordList>(stored, member).Elements();
+  LearnKeys(*keys, now, entries);
+  LearnKeys(*keys, now, before);
   MergeEntries(entries, before, now, IsLimit(form, member), find);
   for (const RecordPointer& entry : entries) {
     merge_members(entry.Get(), find(before, entry), find(now, entry));

@@ -216,11 +216,17 @@ TEST_F(FacilityTest, AFormLeftOpenKeepsUsersAndDepartmentsAlsoWhenItIsReadAgainW
   for (const TDepartmentInfo& each : east.DepartmentList) names.push_back(each.DepartmentName);
   EXPECT_THAT(names, ::testing::UnorderedElementsAre("RADIOLOGY", "MR", "CT", "PET"));
 
-  // One without a key and one with a key exchange their names.
+  // One without a key and one with a key exchange their names. Their rooms stay with them.
+  for (TDepartmentInfo& each : form.DepartmentList) {
+    if (each.DepartmentName != "PET") continue;
+    each.RoomList.Add().Room = "1";
+    ASSERT_EQ(facilities_.UpdateFacility(form, true, false).ErrorMessage, "");
+  }
   std::ranges::reverse(form.DepartmentList.Elements());
   std::swap(form.DepartmentList[0].DepartmentName, form.DepartmentList[2].DepartmentName);
   ASSERT_EQ(facilities_.UpdateFacility(form, true, false).ErrorMessage, "");
   EXPECT_THAT(colleague.GetFacility(id).DepartmentList, SizeIs(4));
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM ROOMS WHERE ROOM = '1'"), 2);
 
   // A department that the user has deleted and put back has its former key, and so has its room.
   const int rooms = Number("SELECT COUNT(*) FROM ROOMS");
