@@ -27,11 +27,11 @@ std::optional<TFloat64Line> LineAt(const quennic::DVPSGraphicObject& figure, std
 }
 
 // From the middle of a measured line to the edge of the label between both.
-void Join(TFloat64Point middle, const TFloat64Rect& label, Canvas& canvas) {
+void Join(TFloat64Point middle, const TFloat64Rect& label, std::uint32_t white, Canvas& canvas) {
   if (PtInRectTolerance(middle, label, 0)) return;
   const TFloat64Point center = MidPoint(label.TopLeft(), label.BottomRight());
   if (const auto edge = RayExitPointOfRect(label, {center, middle})) {
-    canvas.Polyline(std::array{middle, *edge}, {.Width = 1, .Dotted = true});
+    canvas.Polyline(std::array{middle, *edge}, {.Color = white, .Width = 1, .Dotted = true});
   }
 }
 
@@ -139,8 +139,9 @@ std::optional<TZRGraphicDrawObject::Label> TZRCobbAngleObject::MakeLabel(
 void TZRCobbAngleObject::DrawLabel(Canvas& canvas, const Viewport& viewport,
                                    const TFloat64PointArray& points, const Label& label,
                                    std::uint32_t color) const {
-  Join(MidPoint(points[0], points[1]), label.Place, canvas);
-  Join(MidPoint(points[2], points[3]), label.Place, canvas);
+  const std::uint32_t white = viewport.ColorOfGray(0xFFFF);
+  Join(MidPoint(points[0], points[1]), label.Place, white, canvas);
+  Join(MidPoint(points[2], points[3]), label.Place, white, canvas);
   TZRGraphicDrawObject::DrawLabel(canvas, viewport, points, label, color);
 }
 

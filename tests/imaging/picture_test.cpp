@@ -572,6 +572,10 @@ TEST_F(PictureTest, ExportsAreWhatIsSeen) {
 // Stored as an image, they must keep their values.
 TEST_F(PictureTest, SixteenBitsAreStoredValues) {
   AddCircle(20, 16);
+  picture_.Add("Cobb Angle", [](TZRPSAttribute& state) {
+    state.AddCobbAngleGraphicObject(0, {TFloat64Line({30, 2}, {60, 2}), {{30, 29}, {60, 28}}},
+                                    "ZR_COBBANGLE");
+  });
   Attribute().SetGraphicLayerRecommendedDisplayValueRGB(0, 0xFFFF, 0, 0);
   Attribute().SetRectShutter({1, 1, 64, 31});
   Attribute().SetShutterPresentationValue(0x8000);
