@@ -214,6 +214,23 @@ BEGIN
   END
 END^
 
+-- Another station's correction goes on to the next ones also where it changes nothing here, since an image
+-- has brought the same before it. They may know better by their own devices.
+CREATE OR ALTER PROCEDURE PASS_CORRECTION_ON (SERIESINSTANCEUID VARCHAR(64), CORRECTEDROW INTEGER)
+AS
+  DECLARE STUDY INTEGER;
+BEGIN
+  FOR SELECT A.INTERNALSTUDYID
+        FROM GENERALSERIES G
+        JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = G.INTERNALSTUDYID
+        JOIN PATIENTSTUDY A ON A.INTERNALPATIENTID = S.INTERNALPATIENTID
+       WHERE G.SERIESINSTANCEUID = :SERIESINSTANCEUID
+         AND (:CORRECTEDROW = 1 OR A.INTERNALSTUDYID = S.INTERNALSTUDYID)
+        INTO STUDY
+  DO EXECUTE PROCEDURE QUEUE_CORRECTION(STUDY, IIF(CORRECTEDROW IN (4, 8), SERIESINSTANCEUID, NULL),
+                                        CORRECTEDROW);
+END^
+
 -- A series has arrived under an ID that was its patient's until somebody merged or corrected the patient
 -- here, or in a study that somebody has merged into another one or given to another patient. The station
 -- that sends it may have taken all series out of the study that this one could tell of.

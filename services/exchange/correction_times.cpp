@@ -62,6 +62,7 @@ void NoteCorrectionTimes(DbClient& db, const std::string& series, const Correcti
           {"CORRECTEDROW", number},
           {"TIMECORRECTED", times.*time},
           {"ISREGISTERED", is_registered ? DbValue("Y") : DbValue()}});
+    Call(db, "PASS_CORRECTION_ON", {{"SERIESINSTANCEUID", series}, {"CORRECTEDROW", number}});
   }
 }
 

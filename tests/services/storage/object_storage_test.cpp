@@ -742,6 +742,25 @@ TEST_F(ObjectStorageTest, CopiesLackWhatUsersHaveEmptied) {
   EXPECT_EQ(copy(), "||Main Street 1^^^||-\\B7|") << whole;
 }
 
+// The next station may have more of the exam by its device, under what was wrong.
+TEST_F(ObjectStorageTest, ACorrectionGoesOnOnceAlsoWhereACopyHasBroughtIt) {
+  Execute("INSERT INTO SERVICELIST (SERVICEID, SERVICENAME, AETITLE) VALUES (8, 'Next', 'NEXT')");
+  AddReplica("OTHER");
+  Store(*ct_.Make());
+  Execute("UPDATE PATIENTSTUDY SET ACCESSIONNUMBER = 'A9'");
+  const Binary copy = TellOf(ct_.SOPInstanceUID()), told = TellOf(ct_.SeriesInstanceUID);
+
+  ForgetAll();
+  Hear(copy);
+  for (const char* goes_on : {"NEXT 1.2.3.1.1", ""}) {
+    Execute("DELETE FROM REPLICATIONOBJECTQUEUE");
+    Hear(told);
+    EXPECT_EQ(Stored("SELECT L.AETITLE, Q.SOPINSTANCEUID FROM REPLICATIONOBJECTQUEUE Q"
+                     " JOIN SERVICELIST L ON L.SERVICEID = Q.SERVICEID"),
+              goes_on);
+  }
+}
+
 // Its device may have sent the rest of the exam to the other station, which got the copy without
 // it.
 TEST_F(ObjectStorageTest, WhatUsersHaveEmptiedStaysEmptyWhereItHasNeverBeen) {
