@@ -606,6 +606,19 @@ TEST_F(ObjectStorageTest, AnImageGetsNoNewerOnItsWayThroughOtherStations) {
     Hear(image);
   }
   EXPECT_EQ(revised(), made);
+
+  // What the patient was called long ago goes with each new exam.
+  Execute("UPDATE PATIENTMODULE SET GIVENNAME = 'JANET'");
+  Execute("UPDATE CORRECTIONTIMES SET TIMECORRECTED = '2000-01-01'");
+  Execute("DELETE FROM REPLICATIONOBJECTQUEUE");
+  const CTImage next{.StudyInstanceUID = "1.2.3.2", .SeriesInstanceUID = "1.2.3.2.1"};
+  Store(*next.Make());
+  Execute("EXECUTE PROCEDURE RESET_REPLICATIONQUEUE");
+  EXPECT_EQ(Stored("SELECT CORRECTEDROWS FROM REPLICATIONOBJECTQUEUE ORDER BY 1"), "-; 1");
+  const Binary image = TellOf(next.SOPInstanceUID());
+  ForgetAll();
+  Hear(image);
+  EXPECT_EQ(revised(), made);
 }
 
 TEST_F(ObjectStorageTest, NoCopyOvertakesTheCorrectionOfItsStudy) {
