@@ -114,6 +114,8 @@ void ProcessDirectory(const TZRFileSystem& volumes, TZRFileOperation operation,
     for (const std::string& name : names) {
       TZRDICOMFileSystem::FileMove file{
           name, volume->ID(), std::string(destination) + name.substr(source.size()), {}};
+      // Two volumes may have a file of this name, and the first one's must not be replaced.
+      if (done.contains(name)) file.DstVolumeID = volume->ID();
       file.DstVolumeID = PerformFileOperation(volumes, operation, file);
       if (operation == foCopy) linked.Add(volumes, file);
       done[name] = std::move(file);

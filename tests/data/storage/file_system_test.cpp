@@ -209,6 +209,12 @@ TEST_F(FileSystemTest, MovingAFolderTellsWhereEachFileWent) {
   }
   EXPECT_TRUE(files.FileExists("A", "\\P10\\z.dcm"));
 
+  for (const char* volume : {"A", "B"}) {
+    files.SaveToVolume(AsBytes(volume), volume, "\\P3\\x.dcm", false);
+  }
+  files.MoveDirectory("\\P3", "\\P4", done);
+  EXPECT_EQ(Read(files, "A", "\\P4\\x.dcm") + Read(files, "B", "\\P4\\x.dcm"), "AB");
+
   EXPECT_EQ(files.MoveFile("\\P10\\z.dcm", "A", "\\P10\\z.dcm"), "A");
   EXPECT_EQ(Read(files, "A", "\\P10\\z.dcm"), "3") << "moved onto itself";
   EXPECT_THROW(files.MoveFile("\\none.dcm", "A", "\\other.dcm"), EZRFileOperation);
