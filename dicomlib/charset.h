@@ -65,10 +65,14 @@ std::unique_ptr<DcmElement> new_utf8_element(const DcmTag& tag, std::string_view
 // What an element says, in UTF-8: as the set of its dataset has it, unless it is such an element.
 std::string text_in_utf8(DcmElement& element, const CharacterSet& set);
 
+// Whether dashes, quotation marks and other signs that a set lacks give way to similar ones.
+enum class MissingSigns { kRefuse, kReplace };
+
 // Brings all texts of a dataset to a character set and declares it. What is in that set already
 // stays byte by byte, also where nobody can read it. A dataset with a text that the set cannot
 // express stays as it is; false.
-bool convert_texts(DcmItem& dataset, const CharacterSet& target);
+bool convert_texts(DcmItem& dataset, const CharacterSet& target,
+                   MissingSigns missing = MissingSigns::kRefuse);
 
 // Brings them back to the set that the dataset declares, or to UTF-8 where that lacks a character.
 bool restore_texts(DcmItem& dataset);

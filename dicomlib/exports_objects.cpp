@@ -337,7 +337,7 @@ bool DCMConvertToCharacterSet(_DcmFileFormatHnd* object, const char* character_s
       false,
       [&](DataObject& converted) {
         const CharacterSet target(is_set(character_set) ? character_set : "ISO_IR 100");
-        return convert_texts(converted.dataset(), target);
+        return convert_texts(converted.dataset(), target, MissingSigns::kReplace);
       },
       object);
 }

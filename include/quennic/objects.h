@@ -84,8 +84,9 @@ QUENNIC_API bool DCMMergeFileToDataset(const char* source_path, _DcmFileFormatHn
 QUENNIC_API bool DCMMergeDatasetToFile(_DcmFileFormatHnd* source, const char* target_path);
 
 /* Convert all texts of the dataset, and its Specific Character Set with them: to UTF-8, to the
- * set that it declares (UTF-8 where that lacks a letter), or to the one named ("" for ISO_IR 100).
- * False leaves the object as it was; a null handle gives true. */
+ * set that it declares (UTF-8 where that lacks a letter), or to the one named ("" for ISO_IR 100),
+ * with "-" for a dash and the like where that lacks a sign. False leaves the object as it was; a
+ * null handle gives true. */
 QUENNIC_API bool DCMConvertToUTF8CharacterSet(_DcmFileFormatHnd* object);
 QUENNIC_API bool DCMConvertToOriginalCharacterSet(_DcmFileFormatHnd* object);
 QUENNIC_API bool DCMConvertToCharacterSet(_DcmFileFormatHnd* object, const char* character_set);

@@ -268,6 +268,22 @@ TEST_F(StoredTexts, AreConvertedAllOrNone) {
   EXPECT_STREQ(stored(item, 0x0008, 0x0104), "\xc9\xbd\xcc\xef");
 }
 
+// One dash from a word processor must not keep names from devices that read no UTF-8.
+TEST_F(StoredTexts, GetSimilarSignsWhereASetLacksThem) {
+  put("ISO_IR 192", "Müller^Jörg");
+  dataset->putAndInsertString(DCM_PatientComments, "Knie – „links“, ≤ 5 µm ∖ ½");
+  dataset->putAndInsertString(DCM_StudyDescription, "a∖b");
+  EXPECT_FALSE(DCMConvertToCharacterSet(object.get(), "")) << "a backslash would part the text";
+  dataset->putAndInsertString(DCM_StudyDescription, "a – b");
+  EXPECT_TRUE(DCMConvertToCharacterSet(object.get(), ""));
+  EXPECT_STREQ(stored(dataset, 0x0010, 0x0010), "M\xfcller^J\xf6rg");
+  EXPECT_STREQ(stored(dataset, 0x0010, 0x4000), "Knie - ,,links\", <= 5 \xb5m \\ \xbd");
+  EXPECT_STREQ(stored(dataset, 0x0008, 0x1030), "a - b");
+
+  put("ISO_IR 192", "Łukasz");
+  EXPECT_FALSE(DCMConvertToCharacterSet(object.get(), "")) << "letters stay";
+}
+
 TEST_F(StoredTexts, GoBackToTheSetThatTheDatasetDeclares) {
   put("ISO_IR 100", "Müller");
   EXPECT_TRUE(DCMConvertToOriginalCharacterSet(object.get()));
