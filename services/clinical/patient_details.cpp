@@ -149,7 +149,6 @@ void TakeOthersChanges(const std::string& session, const RecordTable& table,
 void ReplaceOfPatient(DbClient& db, const std::string& session, const RecordTable& table,
                       int internal_patient_id, RecordList& records) {
   RequireChangeScope(db);
-  KeepPatient(db, internal_patient_id);
   const std::optional<Keys> seen = SeenKeys(session, table, internal_patient_id);
   std::erase_if(records.Elements(), [](const RecordPointer& record) { return !record.Get(); });
   ReplaceRecords(db, table, "INTERNALPATIENTID", internal_patient_id, records, {"1 = 1"},

@@ -49,7 +49,7 @@ void TakeOthersChanges(const std::string& session, const RecordTable& table,
                        RecordList& records);
 
 // Replaces all that a table has of a patient, but for records that have come since the session's
-// user saw the list. Throws EExceptionMsg if there is no such patient.
+// user saw the list. Callers hold the patient (KeepPatient) from before they read what is stored.
 void ReplaceOfPatient(DbClient& db, const std::string& session, const RecordTable& table,
                       int internal_patient_id, RecordList& records);
 

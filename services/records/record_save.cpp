@@ -303,23 +303,14 @@ std::vector<std::string> FindFollowers(DbClient& db, int study, const std::strin
 
 }  // namespace
 
-void NoteRecord(const std::string& session_guid, const TPatientRecord& patient) {
-  patient_forms.Note(session_guid, patient);
+ShownForms& FormsOf(const TPatientRecord&) {
+  return patient_forms;
 }
-void NoteRecord(const std::string& session_guid, const TStudyRecord& study) {
-  study_forms.Note(session_guid, study);
+ShownForms& FormsOf(const TStudyRecord&) {
+  return study_forms;
 }
-void NoteRecord(const std::string& session_guid, const TSeriesRecord& series) {
-  series_forms.Note(session_guid, series);
-}
-void NoteSentRecord(const std::string& session_guid, const TPatientRecord& patient) {
-  patient_forms.NoteAgain(session_guid, patient);
-}
-void NoteSentRecord(const std::string& session_guid, const TStudyRecord& study) {
-  study_forms.NoteAgain(session_guid, study);
-}
-void NoteSentRecord(const std::string& session_guid, const TSeriesRecord& series) {
-  series_forms.NoteAgain(session_guid, series);
+ShownForms& FormsOf(const TSeriesRecord&) {
+  return series_forms;
 }
 
 int SavePatientRecord(DbClient& db, const TPatientRecord& patient, const StudyEditor& editor) {

@@ -8,20 +8,18 @@
 
 namespace station {
 
+class ShownForms;
+
 // Saves a record as a user has filled it in, as a new row where it isn't stored yet. Throws
 // EPatStudySeriesRecordService, with a text for the user, when it can't be saved as it is.
 //
 // Call these in a ChangeScope: a study takes several statements.
 
-// Remembers that the session's user sees the record like this. What others have changed when it is
+// Where to note each record that a session's user is shown. What others have changed when it is
 // saved stays, unless the user has changed the same.
-void NoteRecord(const std::string& session_guid, const TPatientRecord& patient);
-void NoteRecord(const std::string& session_guid, const TStudyRecord& study);
-void NoteRecord(const std::string& session_guid, const TSeriesRecord& series);
-// Some front ends go on with what they have sent.
-void NoteSentRecord(const std::string& session_guid, const TPatientRecord& patient);
-void NoteSentRecord(const std::string& session_guid, const TStudyRecord& study);
-void NoteSentRecord(const std::string& session_guid, const TSeriesRecord& series);
+ShownForms& FormsOf(const TPatientRecord&);
+ShownForms& FormsOf(const TStudyRecord&);
+ShownForms& FormsOf(const TSeriesRecord&);
 
 // Returns the patient's key.
 int SavePatientRecord(DbClient& db, const TPatientRecord& patient, const StudyEditor& editor);
