@@ -122,7 +122,7 @@ class TInsuredCoverageInfoService : public TZRSecureRemoteADODataModule,
                                        const std::string& UserName, const std::string&,
                                        TInsuredCoverageInfo& InsuredCoverageInfoOut) override {
     InsuredCoverageInfoOut = InsuredCoverageInfoIn;
-    return WriteScope([&](TDBPostResultInfo&) {
+    const TDBPostResultInfo result = WriteScope([&](TDBPostResultInfo&) {
       TInsuredCoverageInfo coverage = InsuredCoverageInfoIn;
       coverage.BirthDate = DayNumber(coverage.BirthDate);
       KeepPatient(*this, InternalPatientID);
@@ -136,6 +136,8 @@ class TInsuredCoverageInfoService : public TZRSecureRemoteADODataModule,
       AuditPatient(*this, InternalPatientID, CallerName(UserName), "COVERAGE ADDED", "INSURANCE");
       InsuredCoverageInfoOut = Find(WithKey(key));
     });
+    if (result.Status == TDBResultStatus::dbrsSuccess) Note(InsuredCoverageInfoOut);
+    return result;
   }
 
   TDBPostResultInfo UpdateInsuredCoverage(int InternalPatientID,
@@ -222,9 +224,13 @@ class TInsuredCoverageInfoService : public TZRSecureRemoteADODataModule,
     const bool is_visible = std::ranges::any_of(
         patients, [&](int patient) { return SeesPatient(*this, SessionUserID(), patient); });
     if (!is_visible) return Find(WithKey(-1));
-    coverage_forms.Note(SessionGUID(), coverage);
-    coverage_levels.Note(SessionGUID(), LevelOf(coverage));
+    Note(coverage);
     return coverage;
+  }
+
+  void Note(const TInsuredCoverageInfo& shown) {
+    coverage_forms.Note(SessionGUID(), shown);
+    coverage_levels.Note(SessionGUID(), LevelOf(shown));
   }
 
   TInsuredCoverageInfo Find(const Sql& condition) {

@@ -104,7 +104,10 @@ class TUserInfoService : public TZRSecureRemoteADODataModule, public IUserInfoSe
       user_id = InsertUserInfo(*this, user, editor);
       ReplaceUserFacilities(*this, user_id, AUserIn.UserFacilityList, facility);
     });
-    if (result.Status == TDBResultStatus::dbrsSuccess) AUserOut = Saved(user_id);
+    if (result.Status == TDBResultStatus::dbrsSuccess) {
+      AUserOut = Saved(user_id);
+      user_forms.Note(SessionGUID(), *AUserOut);
+    }
     return result;
   }
 
@@ -281,7 +284,7 @@ class TUserInfoService : public TZRSecureRemoteADODataModule, public IUserInfoSe
       }
       return RoleWithID(id);
     });
-    role_forms.NoteAgain(SessionGUID(), *saved);
+    NoteSaved(role_forms, *saved, saved->RoleID != AModifiedRole.RoleID);
     Configuration().Refresh();  // some settings name roles
     return saved;
   }
@@ -309,7 +312,7 @@ class TUserInfoService : public TZRSecureRemoteADODataModule, public IUserInfoSe
       Hold("GROUPLIST", "GROUPID", AModifiedGroup.GroupID);
       return GetGroupWithGroupID(*this, SaveGroup(*this, with_others_changes()));
     });
-    group_forms.NoteAgain(SessionGUID(), *saved);
+    NoteSaved(group_forms, *saved, saved->GroupID != AModifiedGroup.GroupID);
     Configuration().Refresh();  // some settings name groups
     return saved;
   }
@@ -357,7 +360,7 @@ class TUserInfoService : public TZRSecureRemoteADODataModule, public IUserInfoSe
       return Detailed(id);
     });
     UpdateStudiesOf(saved->UserID);
-    detailed_forms.NoteAgain(SessionGUID(), *saved);
+    NoteSaved(detailed_forms, *saved, saved->UserID != AModifiedUser.UserID);
     if (knows_info) NoteInfoAgain(saved->UserID);
     return saved;
   }
@@ -490,6 +493,10 @@ class TUserInfoService : public TZRSecureRemoteADODataModule, public IUserInfoSe
   Ref<TRole> RoleCalled(const std::string& name) {
     return Row<TRole>(*this, "SELECT * FROM ROLELIST WHERE ROLENAME = :NAME",
                       {{"NAME", Trim(name)}});
+  }
+  // The form that has added a record stays open, too.
+  void NoteSaved(ShownForms& forms, const Record& saved, bool is_new) {
+    is_new ? forms.Note(SessionGUID(), saved) : forms.NoteAgain(SessionGUID(), saved);
   }
   Ref<TRole> Noted(const Ref<TRole>& role) {
     if (role) role_forms.Note(SessionGUID(), *role);

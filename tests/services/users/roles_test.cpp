@@ -174,6 +174,43 @@ TEST_F(RolesTest, AFormLeftOpenGivesBackNoRightThatAColleagueHasTakenAway) {
   EXPECT_EQ(admin.SaveAndReturnUpdatedRole(role, admin_id, 0)->CanBurnCD, pvtYes);
 }
 
+TEST_F(RolesTest, AFormThatHasAddedARecordKeepsWhatAColleagueChangesOfIt) {
+  using enum TPrivilegesValueType;
+  CoUserInfoService colleague{LogIn("admin")};
+  TRole role;
+  role.RoleName = "NIGHT";
+  role = *admin.SaveAndReturnUpdatedRole(role, admin_id, 0);
+  TRole newer_role = *colleague.GetRoleWithRoleID(role.RoleID);
+  newer_role.CanSend = pvtYes;
+  colleague.SaveAndReturnUpdatedRole(newer_role, admin_id, 0);
+  role.CanBurnCD = pvtYes;
+  EXPECT_EQ(admin.SaveAndReturnUpdatedRole(role, admin_id, 0)->CanSend, pvtYes);
+
+  TGroup group;
+  group.GroupName = "WARD";
+  group.DefaultRoleID = role.RoleID;
+  group = *admin.SaveAndReturnUpdatedGroup(group, admin_id);
+  TGroup limited = group;
+  limited.VisibilitySpecifier->IssuerOfPatientIDs = {"EAST"};
+  colleague.SaveAndReturnUpdatedGroup(limited, admin_id);
+  group.GroupName = "DAY WARD";
+  EXPECT_THAT(
+      admin.SaveAndReturnUpdatedGroup(group, admin_id)->VisibilitySpecifier->IssuerOfPatientIDs,
+      ElementsAre("EAST"));
+
+  TUserInfo user = admin.GetUser(smith_id);
+  user.Username = "jones";
+  user.LastName = "Jones";
+  Ref<TUserInfo> form, saved;
+  ASSERT_EQ(admin.AddUser(user, form).ErrorMessage, "");
+  TUserInfo blocked = colleague.GetUser(form->InternalUserID);
+  blocked.Status = "INACTIVE";
+  ASSERT_EQ(colleague.UpdateUser(blocked, saved).ErrorMessage, "");
+  form->City = "Bonn";
+  ASSERT_EQ(admin.UpdateUser(*form, saved).ErrorMessage, "");
+  EXPECT_EQ(saved->Status, "INACTIVE");
+}
+
 // Without issuers, a group sees the patients of all, and without facilities, a user sees all exams.
 TEST_F(RolesTest, TwoWhoNarrowLimitsDoNotLiftThem) {
   CoUserInfoService colleague{LogIn("admin")};
