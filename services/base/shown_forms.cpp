@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <iterator>
 #include <utility>
 #include <vector>
 
@@ -35,34 +36,31 @@ const T& In(const Record& record, const Member& member) {
   return *static_cast<const T*>(member.In(&record));
 }
 
-// What tells which record of a list it is. A new one has no key yet, but may
-// have a name.
-using Keys = std::vector<const Member*>;
+// What tells which record of a list it is.
+struct Identity {
+  std::vector<const Member*> keys;
+  const Member* name;  // of records that have one each
+};
 
 // Users change these records member by member, and lists of them entry by
 // entry. Others, such as a person, go as a whole.
-const Keys* FindKeys(const RecordType* type) {
-  const auto keys = [](const RecordType& its_type, auto... names) {
-    return std::pair{&its_type, Keys{its_type.Find(names)...}};
+const Identity* FindIdentity(const RecordType* type) {
+  const auto by = [](const RecordType& its_type, std::string_view name, auto... keys) {
+    return std::pair{&its_type, Identity{{its_type.Find(keys)...}, its_type.Find(name)}};
   };
-  static const std::map<const RecordType*, Keys> all{
-      keys(TVisibilitySpecifier::Type), keys(TPatientVisitInfo::Type, "InternalVisitID"),
-      keys(TDepartmentInfo::Type, "InternalDepartmentID", "DepartmentName"),
-      keys(TRoomInfo::Type, "InternalRoomID", "Room"),
-      keys(TUserFacilityInfo::Type, "InternalFacilityID", "InternalUserID")};
+  static const std::map<const RecordType*, Identity> all{
+      by(TVisibilitySpecifier::Type, ""), by(TPatientVisitInfo::Type, "", "InternalVisitID"),
+      by(TDepartmentInfo::Type, "DepartmentName", "InternalDepartmentID"),
+      by(TRoomInfo::Type, "Room", "InternalRoomID"),
+      by(TUserFacilityInfo::Type, "", "InternalFacilityID", "InternalUserID")};
   const auto found = all.find(type);
   return found == all.end() ? nullptr : &found->second;
 }
 
-bool IsSameEntry(const Keys& keys, const Record& a, const Record& b) {
-  bool is_same = keys.empty(), are_new = true;
-  for (const Member* const key : keys) {
-    if (key->kind == ValueKind::Text) {
-      return is_same ||
-             (are_new && Trim(In<std::string>(a, *key)) == Trim(In<std::string>(b, *key)));
-    }
+bool IsSameEntry(const Identity& identity, const Record& a, const Record& b) {
+  bool is_same = identity.keys.empty();
+  for (const Member* const key : identity.keys) {
     const auto one = In<std::int32_t>(a, *key), other = In<std::int32_t>(b, *key);
-    are_new &= one < 1 && other < 1;
     if (one < 1 || other < 1) continue;  // a user's list of facilities may leave out the user
     if (one != other) return false;
     is_same = true;
@@ -72,29 +70,11 @@ bool IsSameEntry(const Keys& keys, const Record& a, const Record& b) {
 
 using Records = Values<RecordPointer>;
 
-const Record* Find(const Keys& keys, const Records& list, const RecordPointer& entry) {
+const Record* Find(const Identity& identity, const Records& list, const RecordPointer& entry) {
   const auto found = std::ranges::find_if(list, [&](const RecordPointer& other) {
-    return entry.Get() && other.Get() && IsSameEntry(keys, *entry.Get(), *other.Get());
+    return entry.Get() && other.Get() && IsSameEntry(identity, *entry.Get(), *other.Get());
   });
   return found == list.end() ? nullptr : found->Get();
-}
-
-// A form that stays open doesn't know the keys that its new entries have got.
-// One without a key is the stored one of its name, unless the list has that
-// one, too, perhaps by another name.
-void LearnKeys(const Keys& keys, const Records& stored, Records& list) {
-  const Member &key = *keys.front(), &name = *keys.back();
-  if (name.kind != ValueKind::Text) return;
-  for (const RecordPointer& entry : list) {
-    if (!entry.Get() || In<std::int32_t>(*entry.Get(), key) > 0) continue;
-    const std::string its_name = Trim(In<std::string>(*entry.Get(), name));
-    for (const RecordPointer& other : stored) {
-      if (Trim(In<std::string>(*other.Get(), name)) != its_name || Find(keys, list, other))
-        continue;
-      CopyMember(*other.Get(), *entry.Get(), key);
-      break;
-    }
-  }
 }
 
 // Without entries, a group's issuers and a user's facilities limit nothing.
@@ -129,8 +109,8 @@ void Merge(Record& form, const Record& shown, const Record& stored, const Member
         IsLimit(form, member),
         [](const Texts& list, const std::string& text) { return list.IndexOf(text) >= 0; });
   }
-  const Keys* const keys = FindKeys(member.record);
-  if (!keys || IsAbsentList(form, member)) return;
+  const Identity* const identity = FindIdentity(member.record);
+  if (!identity || IsAbsentList(form, member)) return;
   const auto merge_members = [&](Record* entry, const Record* before, const Record* now) {
     if (!entry || !now) return;
     // Without `before`, both users have added it.
@@ -143,20 +123,18 @@ void Merge(Record& form, const Record& shown, const Record& stored, const Member
     Record* const part = In<RecordPointer>(form, member).Get();
     const Record* const before = In<RecordPointer>(shown, member).Get();
     const Record* const now = In<RecordPointer>(stored, member).Get();
-    if (part && before && now && IsSameEntry(*keys, *part, *before) &&
-        IsSameEntry(*keys, *part, *now)) {
+    if (part && before && now && IsSameEntry(*identity, *part, *before) &&
+        IsSameEntry(*identity, *part, *now)) {
       merge_members(part, before, now);
     }
     return;
   }
   const auto find = [&](const Records& list, const RecordPointer& entry) {
-    return Find(*keys, list, entry);
+    return Find(*identity, list, entry);
   };
   Records& entries = In<RecordList>(form, member).Elements();
-  Records before = In<RecordList>(shown, member).Elements();
+  const Records& before = In<RecordList>(shown, member).Elements();
   const Records& now = In<RecordList>(stored, member).Elements();
-  LearnKeys(*keys, now, entries);
-  LearnKeys(*keys, now, before);
   MergeEntries(entries, before, now, IsLimit(form, member), find);
   for (const RecordPointer& entry : entries) {
     merge_members(entry.Get(), find(before, entry), find(now, entry));
@@ -165,10 +143,68 @@ void Merge(Record& form, const Record& shown, const Record& stored, const Member
 
 }  // namespace
 
+void ShownForms::FindKeys(Record& form, std::int32_t owner, const NewEntries& known,
+                          const Record* stored, NewEntries& found) {
+  for (const Member& member : form.type().members) {
+    const Identity* const identity =
+        member.kind == ValueKind::RecordList ? FindIdentity(member.record) : nullptr;
+    if (!identity || !identity->name || IsAbsentList(form, member)) continue;
+    const Member &key = *identity->keys.front(), &name = *identity->name;
+    Records& entries = In<RecordList>(form, member).Elements();
+    std::erase_if(entries, [](const RecordPointer& entry) { return !entry.Get(); });
+    const auto key_of = [&](const RecordPointer& entry) -> std::int32_t& {
+      return In<std::int32_t>(*entry.Get(), key);
+    };
+    const auto take_keys = [&](const NewEntries& candidates, const auto& is_same) {
+      for (const RecordPointer& entry : entries) {
+        if (key_of(entry) > 0) continue;
+        const auto same = std::ranges::find_if(candidates, [&](const NewEntry& candidate) {
+          return is_same(*entry.Get(), *candidate.sent.Get()) &&
+                 std::ranges::find(entries, candidate.key, key_of) == entries.end();
+        });
+        if (same == candidates.end()) continue;
+        found.push_back({owner, same->key, entry});
+        key_of(entry) = same->key;
+      }
+    };
+    const auto has_name = [&](const Record& a, const Record& b) {
+      return Trim(In<std::string>(a, name)) == Trim(In<std::string>(b, name));
+    };
+    const auto is_renamed = [&](const Record& a, const Record& b) {
+      return std::ranges::all_of(member.record->members, [&](const Member& each) {
+        return &each == &key || &each == &name || IsSameMember(a, b, each);
+      });
+    };
+    const auto is_new = [&](const RecordPointer& entry) { return key_of(entry) < 1; };
+    Records rows;
+    if (stored) rows = In<RecordList>(*stored, member).Elements();
+    if (std::ranges::any_of(entries, is_new)) {
+      NewEntries own, others;
+      std::ranges::copy_if(known, std::back_inserter(own), [&](const NewEntry& entry) {
+        return entry.owner == owner && &entry.sent.Get()->type() == member.record;
+      });
+      for (const RecordPointer& row : rows) others.push_back({owner, key_of(row), row});
+      take_keys(own, has_name);
+      take_keys(own, is_renamed);
+      take_keys(others, has_name);
+    }
+    for (const RecordPointer& entry : entries) {
+      FindKeys(*entry.Get(), key_of(entry), known, station::Find(*identity, rows, entry), found);
+    }
+  }
+}
+
 void ShownForms::Note(const std::string& session, const Record& record) {
-  if (version_ && !HasVersion(record, *version_)) return;
-  Shown latest{.record = RecordPointer(type_.clone(record)), .earlier_lists = {}, .turn = {}};
   const MutexLock lock(mutex_);
+  Remember(session, record, {});
+}
+
+void ShownForms::Remember(const std::string& session, const Record& record, NewEntries entries) {
+  if (version_ && !HasVersion(record, *version_)) return;
+  Shown latest{.record = RecordPointer(type_.clone(record)),
+               .earlier_lists = {},
+               .new_entries = std::move(entries),
+               .turn = {}};
   const auto [entry, is_first] = shown_.try_emplace(IdOf(session, record));
   auto& [id, shown] = *entry;
   if (!is_first) {
@@ -179,6 +215,9 @@ void ShownForms::Note(const std::string& session, const Record& record) {
       }
       CopyMember(*shown.record.Get(), *latest.record.Get(), member);
       latest.earlier_lists.insert(&member);
+    }
+    if (!latest.earlier_lists.empty()) {
+      std::ranges::move(shown.new_entries, std::back_inserter(latest.new_entries));
     }
   }
   latest.turn = turns_.insert(turns_.end(), &id);
@@ -195,6 +234,16 @@ void ShownForms::Note(const std::string& session, const RecordList& records) {
 
 void ShownForms::NoteAgain(const std::string& session, const Record& record) {
   if (Find(session, record).Get()) Note(session, record);
+}
+
+void ShownForms::NoteAgain(const std::string& session, const Record& form, const Record& saved) {
+  const MutexLock lock(mutex_);
+  const auto shown = shown_.find(IdOf(session, form));
+  if (shown == shown_.end()) return;
+  const RecordPointer with_keys(type_.clone(form));
+  NewEntries entries;
+  FindKeys(*with_keys.Get(), 0, shown->second.new_entries, &saved, entries);
+  Remember(session, *with_keys.Get(), std::move(entries));
 }
 
 RecordPointer ShownForms::Find(const std::string& session, const Record& form) {
@@ -214,7 +263,10 @@ void ShownForms::Update(const std::string& session, Record& form, const Record& 
   if (!IsSameMember(form, stored, key_)) return;  // it may be gone
   const MutexLock lock(mutex_);
   const auto found = shown_.find(IdOf(session, form));
-  if (found == shown_.end()) return;
+  const bool is_known = found != shown_.end();
+  NewEntries entries;
+  FindKeys(form, 0, is_known ? found->second.new_entries : NewEntries(), &stored, entries);
+  if (!is_known) return;
   const Record& shown = *found->second.record.Get();
   const auto is_of_another_form = [&](const Member& member) {
     return IsAbsentList(shown, member) ||

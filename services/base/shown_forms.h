@@ -8,6 +8,7 @@
 #include <string>
 #include <string_view>
 #include <tuple>
+#include <vector>
 
 #include "platform/lock.h"
 #include "platform/rpc/record_type.h"
@@ -45,6 +46,8 @@ class ShownForms {
 
   // After a save, for a form that stays open. Does nothing if the session hadn't read it.
   void NoteAgain(const std::string& session, const Record& record);
+  // For a form that isn't told the keys that its new entries have got. `saved` has them.
+  void NoteAgain(const std::string& session, const Record& form, const Record& saved);
 
   // Returns the form as it was shown, or nothing if the station doesn't remember.
   RecordPointer Find(const std::string& session, const Record& form);
@@ -53,17 +56,34 @@ class ShownForms {
   bool IsAsShown(const std::string& session, const Record& stored);
 
   // Gives the form what is stored by now, where it is as it was shown. Of lists, and of parts
-  // such as a group's limits, that goes for each entry.
+  // such as a group's limits, that goes for each entry. One that has come without its key, by which
+  // others know it, gets that first.
   void Update(const std::string& session, Record& form, const Record& stored);
 
  private:
   using Id = std::tuple<std::string, std::int32_t, std::int64_t>;  // session, key and version
+  // An entry that the form has sent without its key. `owner` is the key of the entry that it is in,
+  // or 0.
+  struct NewEntry {
+    std::int32_t owner;
+    std::int32_t key;
+    RecordPointer sent;
+  };
+  using NewEntries = std::vector<NewEntry>;
   struct Shown {
     RecordPointer record;
     std::set<const Member*> earlier_lists;  // which the latest form doesn't have
+    NewEntries new_entries;
     std::list<const Id*>::iterator turn;
   };
   Id IdOf(const std::string& session, const Record& record) const;
+  // An entry of which nothing but the name has changed since it was `known` is still the same. One
+  // that the station doesn't remember is the stored one of its name, unless the form has that one,
+  // too. Tells which have got a key.
+  static void FindKeys(Record& form, std::int32_t owner, const NewEntries& known,
+                       const Record* stored, NewEntries& found);
+  void Remember(const std::string& session, const Record& record, NewEntries entries)
+      REQUIRES(mutex_);
 
   const RecordType& type_;
   const Member& key_;

@@ -53,26 +53,6 @@ void SaveRoom(DbClient& db, TRoomInfo& room, int listed_in) {
   kRooms.Update(db, room);
 }
 
-// A form that stays open once it is saved doesn't know the keys that its new entries have got, by
-// which exams and resources know them. So an entry without a key is the stored one of its name, if
-// the form doesn't list that.
-template <class Entry>
-void FindKeys(DbClient& db, List<Entry>& entries, std::int32_t Entry::*key,
-              std::string Entry::*name, const Sql& stored, IntArray& listed) {
-  const auto is_new = [&](const Entry& entry) { return entry.*key < 1; };
-  if (std::ranges::none_of(entries, is_new)) return;
-  for (OpenQuery row(db, stored); row.Fetch();) {
-    const int found = row[0].AsInteger();
-    if (listed.IndexOf(found) >= 0) continue;
-    for (Entry& entry : entries) {
-      if (!is_new(entry) || Trim(entry.*name) != row[1].AsString()) continue;
-      entry.*key = found;
-      listed.push_back(found);
-      break;
-    }
-  }
-}
-
 // The departments and rooms of the record; others of the facility go. New ones have negative keys.
 void SaveDepartments(DbClient& db, TFacilityInfo& facility) {
   const int id = facility.InternalFacilityID;
@@ -80,16 +60,6 @@ void SaveDepartments(DbClient& db, TFacilityInfo& facility) {
   for (const TDepartmentInfo& department : facility.DepartmentList) {
     departments.push_back(department.InternalDepartmentID);
     for (const TRoomInfo& room : department.RoomList) rooms.push_back(room.InternalRoomID);
-  }
-  FindKeys(db, facility.DepartmentList, &TDepartmentInfo::InternalDepartmentID,
-           &TDepartmentInfo::DepartmentName,
-           {"SELECT INTERNALDEPTID, DEPTNAME FROM DEPARTMENTS WHERE INTERNALFACILITYID = ?", id},
-           departments);
-  for (TDepartmentInfo& department : facility.DepartmentList) {
-    FindKeys(db, department.RoomList, &TRoomInfo::InternalRoomID, &TRoomInfo::Room,
-             {"SELECT INTERNALROOMID, ROOM FROM ROOMS WHERE INTERNALDEPTID = ?",
-              department.InternalDepartmentID},
-             rooms);
   }
   // A department that goes leaves its name to others now, and its rooms until they have moved.
   const auto leaving = Column<IntArray>(db, {"SELECT INTERNALDEPTID FROM DEPARTMENTS"

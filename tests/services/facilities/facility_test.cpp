@@ -178,6 +178,16 @@ TEST_F(FacilityTest, AFormLeftOpenKeepsWhatAColleagueHasSaved) {
     EXPECT_EQ(stored.TemplateFileName, "first.docx");
     EXPECT_THAT(stored.UserFacilityList, SizeIs(1));
   }
+
+  TFacilityInfo added;
+  added.FacilityName = "NORTH";
+  ASSERT_EQ(facilities_.AddFacility(added, added).ErrorMessage, "");
+  TFacilityInfo newer = colleague.GetFacility(added.InternalFacilityID);
+  newer.City = "Kiel";
+  ASSERT_EQ(colleague.UpdateFacility(newer, true, false).ErrorMessage, "");
+  added.Notes = "open";
+  ASSERT_EQ(facilities_.UpdateFacility(added, true, false).ErrorMessage, "");
+  EXPECT_EQ(colleague.GetFacility(added.InternalFacilityID).City, "Kiel");
 }
 
 TEST_F(FacilityTest, AFormLeftOpenKeepsUsersAndDepartmentsAlsoWhenItIsReadAgainWithoutThem) {
@@ -394,6 +404,21 @@ TEST_F(FacilityTest, WhatStandsInNewRoomsStaysWhenTheirFormIsSavedAgain) {
   }
   ASSERT_EQ(facilities_.UpdateFacility(east, true, false).ErrorMessage, "");
   EXPECT_THAT(facilities_.GetFacility(east.InternalFacilityID).ResourceInfoList, SizeIs(1));
+
+  // A user has mistyped their names.
+  TFacilityInfo west;
+  west.FacilityName = "WEST";
+  ASSERT_EQ(facilities_.AddFacility(west, west).ErrorMessage, "");
+  west.DepartmentList = east.DepartmentList;
+  ASSERT_EQ(facilities_.UpdateFacility(west, true, false).ErrorMessage, "");
+  const std::string rooms = "SELECT SUM(INTERNALROOMID) FROM ROOMS";
+  const int before = Number(rooms);
+  TDepartmentInfo& department = west.DepartmentList[0];
+  for (std::string* const name : {&department.DepartmentName, &department.RoomList[0].Room}) {
+    *name += "0";
+    ASSERT_EQ(facilities_.UpdateFacility(west, true, false).ErrorMessage, "");
+    EXPECT_EQ(Number(rooms), before);
+  }
 }
 
 TEST_F(FacilityTest, ManyRoomsAreSavedAtOnce) {
