@@ -123,6 +123,34 @@ TEST_F(SendingTest, AnObjectThatChangesWhileItIsSentIsSentAgain) {
   }
 }
 
+// Programs needn't tell of each image that they send.
+TEST_F(SendingTest, AStudyIsSentOnceByAProgramThatTellsOfNoImage) {
+  const auto send = [](const char* image) {
+    Execute("EXECUTE PROCEDURE TRANSMIT_OBJECT(7, '" + std::string(image) + "', '" + Uid(1) +
+            "', 5, '')");
+  };
+  send("1.1.1");
+  send("1.1.3");  // somebody has just deleted it
+  for (const int waiting : {1, 0}) {
+    Execute("EXECUTE PROCEDURE SET_TRANSMITLIST_THREAD(7, '" + Uid(1) + "', 1)");
+    if (waiting) send("1.1.2");
+    Execute("EXECUTE PROCEDURE TRANSMITSTUDY_COMPLETE('" + Uid(1) + "', 7, 1)");
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM GET_TRANSMIT_STUDY"), waiting);
+  }
+  EXPECT_EQ(Number("SELECT SUM(NUMOBJECTS) FROM TRANSMITLOG"), 2);
+}
+
+TEST_F(SendingTest, AnImageThatAProgramPassesOverHoldsUpNoOtherStudy) {
+  CoStudyTransmitService(admin_).SendStudy(0, "Clinic", Uid(1), "", 5, false, false, 0);
+  for (const int waiting : {1, 0}) {
+    Execute("EXECUTE PROCEDURE SET_TRANSMITLIST_THREAD(7, '" + Uid(1) + "', 1)");
+    if (waiting) Execute("EXECUTE PROCEDURE SET_TRANSMITDETAIL_STATUS('1.1.1', 7, 2)");
+    Execute("EXECUTE PROCEDURE TRANSMITSTUDY_COMPLETE('" + Uid(1) + "', 7, 1)");
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM GET_TRANSMIT_STUDY"), waiting);
+  }
+  EXPECT_EQ(Number("SELECT STATUS FROM TRANSMITSTUDYLIST"), -1);
+}
+
 TEST_F(SendingTest, AnImageForTheArchiveIsAsUrgentAsSomebodyHasAskedFor) {
   for (const int priority : {15, 5, 10}) {
     CoStudyTransmitService(admin_).SendSeriesObject(3, "", "1.1.1", Uid(1), "", priority);
