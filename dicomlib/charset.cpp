@@ -139,17 +139,36 @@ void decode(std::string_view run, const CodeSet& set, std::string& result) {
   result += convert(bytes, set.encoding, kUtf8, complete);
 }
 
+// The code that makers gave to kanji of names such as 髙; empty for all others.
+std::string makers_code(std::string_view kanji) {
+  static const auto codes = [] {
+    std::map<std::string, std::string, std::less<>> found;
+    for (char row = 0x79; row <= 0x7c; ++row) {
+      for (char cell = 0x21; cell <= 0x7e; ++cell) {
+        const std::string code{row, cell};
+        bool complete = true;
+        found.try_emplace(convert(shift_jis(code), "CP932", kUtf8, complete), code);
+      }
+    }
+    return found;
+  }();
+  const auto code = codes.find(kanji);
+  return code == codes.end() ? "" : code->second;
+}
+
 // One character as the set writes it; nothing when the set lacks it.
 std::string encode(std::string_view character, const CodeSet& set) {
   bool complete = true;
   std::string bytes = convert(character, kUtf8, set.encoding, complete);
-  if (!complete || !bytes.starts_with(set.prefix)) return {};
-  bytes.erase(0, set.prefix.size());
-  // Below 0xA0 lie codes that switch to yet another set, such as that of narrow katakana.
-  const bool fits = bytes.size() == set.width &&
-                    std::all_of(bytes.begin(), bytes.end(),
-                                [](char c) { return static_cast<std::uint8_t>(c) >= 0xA0; });
-  if (!fits) return {};
+  const bool is_known = complete && bytes.starts_with(set.prefix);
+  if (is_known) bytes.erase(0, set.prefix.size());
+  // Below 0xA0 lie codes that switch to yet another set, such as that of narrow katakana. Those of
+  // one byte have none, but the dashes and quotation marks that some devices write there.
+  const int least = set.width > 1 || set.term == kKatakana ? 0xA0 : 0x80;
+  const bool fits =
+      is_known && bytes.size() == set.width &&
+      std::ranges::all_of(bytes, [&](char c) { return static_cast<std::uint8_t>(c) >= least; });
+  if (!fits) return set.term == kKanji ? makers_code(character) : std::string();
   if (!set.high)
     for (char& c : bytes) c &= 0x7f;
   return bytes;
@@ -372,23 +391,53 @@ struct Change {
   std::string text;
 };
 
-// The text with "-" for a dash and the like, where the set lacks a sign. Letters stay: a name must
-// not become another one.
+// What stands for a sign, as "-" for a dash; nothing for letters, lest a name becomes another one.
+std::optional<std::string> similar_sign(std::string_view character) {
+  constexpr std::pair<std::string_view, std::string_view> kSimilar[] = {
+      {"°", "deg"},
+      {"±", "+/-"},
+      {"²", "^2"},
+      {"³", "^3"},
+      {"×", "x"},
+      {"÷", "/"},
+      {"≈", "~"},
+      // Marks that nobody sees, which come along when a text is copied.
+      {"\u200b", ""},
+      {"\u200c", ""},
+      {"\u200d", ""},
+      {"\u200e", ""},
+      {"\u200f", ""},
+      {"\u2060", ""},
+      {"\ufeff", ""}};
+  for (const auto& [sign, similar] : kSimilar)
+    if (sign == character) return std::string(similar);
+  // Others lie from U+0080 to U+00BF and from U+2000 to U+2FFF.
+  if (character[0] != '\xc2' && character[0] != '\xe2') return std::nullopt;
+  bool complete = true;
+  std::string similar = convert(character, kUtf8, "ASCII//TRANSLIT", complete);
+  return similar.empty() || similar == "?" ? std::nullopt : std::optional(std::move(similar));
+}
+
+// The text with similar signs for those that the set lacks.
 std::string with_similar_signs(std::string_view text, const CharacterSet& set, TextKind kind) {
   std::string result;
   while (!text.empty()) {
     const std::string_view character = text.substr(0, character_length(text[0]));
     text.remove_prefix(character.size());
-    // Signs lie from U+0080 to U+00BF and from U+2000 to U+2FFF.
-    const bool is_sign = character[0] == '\xc2' || character[0] == '\xe2';
-    std::string similar;
-    if (is_sign && !set.from_utf8(character, kind)) {
-      bool complete = true;
-      similar = convert(character, kUtf8, "ASCII//TRANSLIT", complete);
-      if (similar == "?" || similar.find_first_of(delimiters_of(kind)) != similar.npos)
-        similar = {};
-    }
-    result += similar.empty() ? character : similar;
+    const auto similar = set.from_utf8(character, kind) ? std::nullopt : similar_sign(character);
+    const bool parts = similar && similar->find_first_of(delimiters_of(kind)) != similar->npos;
+    result += similar && !parts ? std::string_view(*similar) : character;
+  }
+  return result;
+}
+
+// People without the other scripts in which their names are repeated.
+std::string first_groups(std::string_view names) {
+  std::string result;
+  bool repeats = false;
+  for (const char c : names) {
+    repeats = c == '=' || (repeats && c != '\\');
+    if (!repeats) result += c;
   }
   return result;
 }
@@ -417,8 +466,13 @@ bool collect_changes(DcmItem& item, const CharacterSet& target, MissingSigns mis
     if (is_in_source && source.terms() == target.terms() && !is_utf8_text(element)) continue;
     const TextKind kind = kind_of(element);
     std::optional<std::string> converted = target.from_utf8(text, kind);
-    if (!converted && missing == MissingSigns::kReplace)
-      converted = target.from_utf8(with_similar_signs(text, target, kind), kind);
+    if (!converted && missing == MissingSigns::kReplace) {
+      const std::string similar = with_similar_signs(text, target, kind);
+      converted = target.from_utf8(similar, kind);
+      const bool has_first = !similar.starts_with('=') && similar.find("\\=") == similar.npos;
+      if (!converted && kind == TextKind::kName && has_first)
+        converted = target.from_utf8(first_groups(similar), kind);
+    }
     if (!converted) return false;
     changes.push_back({&element, std::move(*converted)});
   }

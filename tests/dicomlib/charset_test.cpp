@@ -35,6 +35,8 @@ const Case kCases[] = {
      "m$&"
      "\x1b(J",
      "ﾔﾏﾀﾞ^ﾀﾛｳ=山田^太郎=やまだ^たろう"},
+    {"\\ISO 2022 IR 87", "Takahashi=\x1b$B|b66\x1b(B", "Takahashi=髙橋"},
+    {"ISO_IR 144", "\xba\xa2 \x96 \xb3", "КЂ \u0096 Г"},
     {"\\ISO 2022 IR 149",
      "Hong^Gildong=\x1b$)C\xfb\xf3^\x1b$)C\xd1\xce\xd4\xd7=\x1b$)C\xc8\xab^\x1b$)C"
      "\xb1\xe6\xb5\xbf",
@@ -280,8 +282,19 @@ TEST_F(StoredTexts, GetSimilarSignsWhereASetLacksThem) {
   EXPECT_STREQ(stored(dataset, 0x0010, 0x4000), "Knie - ,,links\", <= 5 \xb5m \\ \xbd");
   EXPECT_STREQ(stored(dataset, 0x0008, 0x1030), "a - b");
 
-  put("ISO_IR 192", "Łukasz");
-  EXPECT_FALSE(DCMConvertToCharacterSet(object.get(), "")) << "letters stay";
+  put("ISO_IR 192", "\u200eИванов");
+  dataset->putAndInsertString(DCM_PatientComments, "«5 × 3 см²», 38°");
+  EXPECT_TRUE(DCMConvertToCharacterSet(object.get(), "ISO_IR 144"));
+  EXPECT_STREQ(name(), "Иванов");
+  EXPECT_STREQ(DCMGetDICOMTagStr(dataset, 0x0010, 0x4000), "<<5 x 3 см^2>>, 38deg");
+
+  for (const char* name : {"Łukasz", "=山田^太郎"}) {
+    put("ISO_IR 192", name);
+    EXPECT_FALSE(DCMConvertToCharacterSet(object.get(), "")) << "letters stay";
+  }
+  put("ISO_IR 192", "Wang^Mei=王^梅\\Li^Hao");
+  EXPECT_TRUE(DCMConvertToCharacterSet(object.get(), ""));
+  EXPECT_STREQ(stored(dataset, 0x0010, 0x0010), "Wang^Mei\\Li^Hao") << "the same name";
 }
 
 TEST_F(StoredTexts, GoBackToTheSetThatTheDatasetDeclares) {
