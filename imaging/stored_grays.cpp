@@ -1,8 +1,11 @@
 #include "imaging/stored_grays.h"
 
+#include <algorithm>
+#include <tuple>
 #include <utility>
 
 #include "imaging/modality_map.h"
+#include "imaging/pvalue_palette.h"
 
 namespace station {
 namespace {
@@ -23,7 +26,19 @@ bool IsNegative(const ImageFrame& frame, const Presentation& presentation) {
 
 StoredGrays::StoredGrays(const ImageFrame& frame, const Presentation& presentation)
     : Black(frame.MinStored()), White(frame.MaxStored()) {
-  if (IsNegative(frame, presentation)) std::swap(Black, White);
+  const bool is_negative = IsNegative(frame, presentation);
+  if (is_negative) std::swap(Black, White);
+
+  Presentation shown = presentation;
+  if (!shown.VOILUT.HasData()) ValidateVOILUT(frame, shown);
+  const ValueRange window = ShownRange(frame, shown);
+  const ModalityMap modality(frame);
+  const auto stored = [&](double value) {
+    return std::clamp<double>(modality.Stored(value), frame.MinStored(), frame.MaxStored());
+  };
+  std::tie(darkest_, brightest_) = std::minmax({stored(window.Min), stored(window.Max)});
+  if (is_negative) std::swap(darkest_, brightest_);
+
   // Padding isn't shown, whatever its value.
   if (!frame.Padding || White < frame.Padding->first || White > frame.Padding->second) return;
   const std::int32_t next = White > Black ? frame.Padding->first - 1 : frame.Padding->second + 1;
@@ -31,7 +46,9 @@ StoredGrays::StoredGrays(const ImageFrame& frame, const Presentation& presentati
 }
 
 std::uint16_t StoredGrays::At(std::uint16_t gray) const {
-  return static_cast<std::uint16_t>(Black + (std::int64_t(White) - Black) * gray / 0xFFFF);
+  if (gray == 0 || gray == 0xFFFF) return static_cast<std::uint16_t>(gray ? White : Black);
+  const double value = darkest_ + (brightest_ - darkest_) * gray / 0xFFFF;
+  return static_cast<std::uint16_t>(static_cast<std::int32_t>(value));
 }
 
 }  // namespace station

@@ -10,8 +10,8 @@ namespace station {
 // Whether high stored values are dark.
 bool IsNegative(const ImageFrame& frame, const Presentation& presentation);
 
-// The stored values that are black and white in every window: what is drawn into the pixels of an
-// image has these, or one between them.
+// The stored values that what is drawn into the pixels of an image has: black and white are so in
+// every window, and a gray is one in the window that is shown.
 struct StoredGrays {
   std::int32_t Black = 0;
   std::int32_t White = 0;
@@ -19,6 +19,10 @@ struct StoredGrays {
   StoredGrays(const ImageFrame& frame, const Presentation& presentation);
 
   std::uint16_t At(std::uint16_t gray) const;  // 65535 is white
+
+ private:
+  double darkest_ = 0;  // of the window
+  double brightest_ = 0;
 };
 
 // Stored values on their way through a picture with colors: the low byte as green, the high one as

@@ -618,6 +618,8 @@ TEST_F(PictureTest, MarksHaveTheColorThatIsAskedForOrThatOfTheirLayer) {
   Attribute().SetGraphicLayerRecommendedDisplayValueGray(0, 0x8000);
   EXPECT_EQ(color(), 0x808080u);
   EXPECT_NEAR(burnt(), 0x808, 8);
+  Attribute().SetVOIWindow({.Center = 1000, .Width = 200});
+  EXPECT_NEAR(burnt(), 1000, 2) << "gray in that window";
   Attribute().SetGraphicLayerRecommendedDisplayValueRGB(0, 0xFFFF, 0, 0);
   EXPECT_EQ(color(), 0xFF0000u);
   picture_.Show.InvertOverlays = true;
