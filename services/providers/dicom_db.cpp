@@ -288,20 +288,28 @@ void FillInStudy(RecordUpdate& update) {
          {"STUDYINSTANCEUID"});
 }
 
-// A new name tells who plays a role in a study, unless the key is that of somebody with this name.
-// A program may have it from another station.
+// The name tells who plays a role in a study, unless the key is that of somebody with this name. A
+// program may have it from another station.
 void KnowByName(RecordUpdate& update) {
   DataRow& player = update.row;
   const auto is_read = [&](const char* column) { return HasColumn(player.Columns(), column); };
-  if (!is_read("LASTNAME") || !player.IsModified(player.Index("LASTNAME"))) return;
-  const std::string first_name = is_read("FIRSTNAME") ? player.AsString("FIRSTNAME") : "";
-  if (is_read("USERID") &&
-      Value<int>(update.db,
-                 {"SELECT 1 FROM USERLIST WHERE USERID = ?"
-                  " AND LASTNAME COLLATE UNICODE_CI_AI = ?"
-                  " AND COALESCE(FIRSTNAME, '') COLLATE UNICODE_CI_AI STARTING WITH ?",
-                  player.AsInteger("USERID"), player.AsString("LASTNAME"), first_name})) {
+  if (!is_read("LASTNAME") ||
+      (player.IsNull("LASTNAME") && !player.IsModified(player.Index("LASTNAME")))) {
     return;
+  }
+  const std::string first_name = is_read("FIRSTNAME") ? player.AsString("FIRSTNAME") : "";
+  if (is_read("USERID")) {
+    OpenQuery user(update.db,
+                   {"SELECT GROUPID FROM USERLIST WHERE USERID = ?"
+                    " AND LASTNAME COLLATE UNICODE_CI_AI = ?"
+                    " AND COALESCE(FIRSTNAME, '') COLLATE UNICODE_CI_AI STARTING WITH ?",
+                    player.AsInteger("USERID"), player.AsString("LASTNAME"), first_name});
+    if (user.Fetch()) {
+      if (is_read("GROUPID") && player.IsModified(player.Index("USERID"))) {
+        player.Set("GROUPID", user[0].AsValue());
+      }
+      return;
+    }
   }
   for (const char* key : {"USERID", "GROUPID"}) {
     if (is_read(key)) player.Set(key, player.OldValue(key));
@@ -470,7 +478,7 @@ const std::vector<ProviderDefinition> kDicomDB{
      .before_update_record =
          [](RecordUpdate& update) {
            if (update.row.State() == RowState::Inserted) FillInStudy(update);
-           KnowByName(update);
+           if (update.row.State() != RowState::Deleted) KnowByName(update);
            return OnceByIdentity("STUDYPLAYERLIST", {"INTERNALSTUDYID", "PLAYERTYPE"})(update);
          },
      .on_update_error = LookAgain},

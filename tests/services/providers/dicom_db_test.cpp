@@ -200,6 +200,9 @@ TEST_F(ServiceTest, ObjectsGetTheirNumbersAndFileNames) {
   people.Set("USERID", house);
   EXPECT_EQ(people.ApplyUpdates(), 0);
   EXPECT_EQ(Number("SELECT USERID FROM STUDYPLAYERLIST"), house) << "one of two with this name";
+  people.Set("USERID", 1);
+  EXPECT_EQ(people.ApplyUpdates(), 0);
+  EXPECT_EQ(Number("SELECT USERID FROM STUDYPLAYERLIST"), house) << "the name is still the same";
 }
 
 TEST_F(ServiceTest, WhatProgramsRecordIsCopiedToOtherStations) {
