@@ -15,6 +15,12 @@ class EDocumentConversion : public EStationError {
   using EStationError::EStationError;
 };
 
+// The office ended or took too long, which may not be the document's fault.
+class EOfficeLost : public EDocumentConversion {
+ public:
+  using EDocumentConversion::EDocumentConversion;
+};
+
 // How a document becomes plain text. As it is, each cell of a table has lines of its own.
 struct TextLayout {
   bool table_rows = false;   // the cells of a row stand side by side
