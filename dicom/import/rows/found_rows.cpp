@@ -576,11 +576,7 @@ ArrivedPatient::ArrivedPatient(const TZRDicomObject& object)
 
 std::optional<int> FoundRows::JoinedPatient() const {
   if (patient) return static_cast<int>(patient->AsInteger("INTERNALPATIENTID"));
-  const bool has_id = arrived && !arrived->record.PatientID.empty();  // others wait for a user
-  const bool is_linked =
-      has_id && conflict && conflict->type == PatientConflictType::OtherIssuerConflictFound &&
-      Configuration().System().PatientConflictProcessingRule.GetValue() == kMergeAutomatically;
-  return is_linked ? std::optional(conflict->id) : std::nullopt;
+  return conflict && conflict->is_linked ? std::optional(conflict->id) : std::nullopt;
 }
 
 FoundRows FindRows(Arrival& arrival, bool is_immutable) {

@@ -166,9 +166,7 @@ void PatientStep::Register(const std::optional<ArrivedPatient>& arrived,
   if (!conflict) return;
   const bool keeps_id =
       !arrived || ZRUpperCase(arrived->record.PatientID) == row_.AsString("PATIENTID");
-  SettlePatientConflict(connection_, patient, *conflict,
-                        Configuration().System().PatientConflictProcessingRule.GetValue(),
-                        keeps_id);
+  SettlePatientConflict(connection_, patient, *conflict, keeps_id);
 }
 
 // Patients are their own guarantors until somebody says otherwise.

@@ -7,7 +7,9 @@
 #include "contract/insured_coverage_info_service.h"
 #include "contract/patient_registration_info_service.h"
 #include "contract/patient_study_series_record_service.h"
+#include "foundation/config/system_settings.h"
 #include "foundation/dates.h"
+#include "host/config_viewer.h"
 #include "tests/services/during_change.h"
 #include "tests/services/worklist/worklist_test.h"
 #include "tests/support/at_once.h"
@@ -529,13 +531,15 @@ TEST_F(RegistrationTest, AllergiesGoBackWithWhomAMergeWasWrongFor) {
 }
 
 TEST_F(RegistrationTest, TheStationsRuleMergesAndLinksWithoutAUser) {
-  const auto arrive = [&](const char* id, const char* issuer) {
+  const auto arrive = [&](const char* id, const char* issuer, double birth_date = 25000,
+                          const char* ssn = "") {
     Patient patient, found;
     patient.PatientID = id;
     patient.IssuerOfPatientID = issuer;
     patient.LastName = "Gruen";
-    patient.FirstName = "Anna";
-    patient.BirthDate = 25000;
+    patient.FirstName = *ssn ? "Eva" : "Anna";
+    patient.BirthDate = birth_date;
+    patient.SSN = ssn;
     int type = 0;
     desk_.AutoDetectPatientConflict(patient, "", "", found, 1, type);
     EXPECT_EQ(type, 6);
@@ -554,9 +558,17 @@ TEST_F(RegistrationTest, TheStationsRuleMergesAndLinksWithoutAUser) {
               ElementsAre("CITY", "STATION-0A1B2C3D", "UNKNOWN", "WEST"));
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTACCESS WHERE ACCESSTYPE LIKE 'AUTO MERGED%'"), 1);
   EXPECT_NE(arrive("", "NORTH"), anna) << "emergency rooms call many people the same";
-  EXPECT_EQ(Number("SELECT COUNT(*) FROM CONFLICTTABLE"), 1);
+  // So do those of other stations, which make IDs for them.
+  const int unknown = arrive("U1", "CITY", 0), other = arrive("8", "STATION-0A1B2C3D", 0);
+  EXPECT_NE(other, unknown);
+  EXPECT_NE(arrive("9", "STATION-0A1B2C3D", 0), other);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM CONFLICTTABLE"), 3);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM LINKEDPATIENT"), 4);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTACCESS WHERE ACCESSTYPE LIKE 'AUTO LINKED%'"), 4);
+
+  ViewerConfiguration().System().UseSSNFieldForPatientConflict.SetValue(true);
+  const int mother = arrive("S1", "CITY", 25001, "123-45-6789");
+  EXPECT_NE(arrive("S2", "CITY", 35000, "123-45-6789"), mother) << "a child under her number";
 }
 
 TEST_F(RegistrationTest, NamesThatOthersHaveEnteredAreOffered) {
