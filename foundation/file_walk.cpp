@@ -2,19 +2,28 @@
 
 #include <fnmatch.h>
 
+#include <algorithm>
+#include <string_view>
 #include <system_error>
 
 #include "foundation/files.h"
+#include "platform/fold_case.h"
 
 namespace station {
 namespace {
 
 namespace fs = std::filesystem;
 
+// Folders that the systems keep for themselves at the top of a disc. Windows' bins hold images that
+// somebody has deleted.
+constexpr std::string_view kSystemFolders[] = {"lost+found", "$RECYCLE.BIN", "RECYCLER",
+                                               "System Volume Information"};
+
 bool IsHidden(const fs::directory_entry& entry) {
-  const fs::path name = entry.path().filename();
-  // The file system's own folder on many discs, which nobody but root can read.
-  return name.native().front() == '.' || name == "lost+found";
+  const std::string name = entry.path().filename();
+  return name.front() == '.' || std::ranges::any_of(kSystemFolders, [&](std::string_view folder) {
+           return SameText(name, folder);
+         });
 }
 
 bool IsFolder(const fs::directory_entry& entry) {

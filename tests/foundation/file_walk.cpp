@@ -23,6 +23,7 @@ class FileWalkTest : public testing::Test {
     WriteWholeFile(folder / "A/B/three");
     WriteWholeFile(folder / "A/B/C/four");
     WriteWholeFile(folder / ".trash/five");
+    WriteWholeFile(folder / "$Recycle.Bin/S-1-5-21/six.dcm");
     fs::create_directory_symlink(folder.Path(), folder / "circle");
     fs::create_symlink(folder / "one.dcm", folder / "A/link.dcm");
     fs::create_symlink(folder / "nowhere", folder / "A/broken");
