@@ -581,6 +581,12 @@ TEST_F(SendingTest, AStepThatEndsWhileItsBeginningIsToldIsToldOfAgain) {
   ASSERT_EQ(told.size(), 2);
   EXPECT_EQ(told[0].ServiceName, "Clinic");
   EXPECT_EQ(told[0].PatientID, "P1");
+
+  // Somebody adds the study again at the same moment.
+  service.AddMPPSQueue("Clinic", Uid(1), "", 5);
+  DuringChange("UPDATE MPPSTRANSMITQUEUE SET ISQUEUEDAGAIN = 'Y'",
+               [&] { EXPECT_NO_THROW(service.DeleteMPPSQueue(7, Uid(1))); });
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM GET_MPPSTRANSMIT_STUDY"), 1);
 }
 
 TEST_F(SendingTest, AnExamGoesOnInTheStudyThatItsOwnIsMergedInto) {
@@ -843,6 +849,10 @@ TEST_F(SendingTest, AFilmIsPrintedWithoutAnImageThatIsDeletedMeanwhile) {
   for (const std::string& uid : images_) {
     Insert("PRINTLIST", {{"PRINTJOBID", 5}, {"SOPINSTANCEUID", uid}});
   }
+  // One was deleted just before. Who takes the film doesn't look for it.
+  Insert("PRINTLIST", {{"PRINTJOBID", 5}, {"SOPINSTANCEUID", "1.1.3"}});
+  Execute("EXECUTE PROCEDURE SET_PRINTQUEUE_THREAD(7, 5, 1)");
+  Execute("EXECUTE PROCEDURE RESET_PRINT_THREADS(1)");
   for (const std::string& uid : images_) {
     EXPECT_EQ(Number("SELECT COUNT(*) FROM GET_PRINT_STUDY"), 1);
     Execute("DELETE FROM SERIESOBJECTS WHERE SOPINSTANCEUID = :UID", {{"UID", uid}});
