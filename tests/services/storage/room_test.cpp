@@ -147,6 +147,7 @@ TEST_F(RoomTest, StudiesThatAreNeededStay) {
   Insert("SENDSERVICE", {{"SERVICEID", 7}});
   Insert("REBUILTSERIES", {{"SERIESINSTANCEUID", "1.3.9"}});
   AddStoredStudy(10, 340);
+  Insert("PRINTQUEUE", {{"PRINTJOBID", 1}});
   Insert("PRINTLIST", {{"PRINTJOBID", 1}, {"SOPINSTANCEUID", "1.4.10"}});
   AddStoredStudy(11, 330);
   Insert("FAXPOSTQUEUE", {{"SOPINSTANCEUID", "1.4.11"}});
@@ -168,6 +169,8 @@ TEST_F(RoomTest, StudiesThatAreNeededStay) {
                                       {"STUDYINSTANCEUID", Uid(study)},
                                       {"SOPINSTANCEUID", "1.4." + std::to_string(study)}});
   }
+  // Of a film that was cancelled before its images were entered.
+  Insert("PRINTLIST", {{"PRINTJOBID", 2}, {"SOPINSTANCEUID", "1.4.17"}});
 
   MakeAllRoom();
   EXPECT_THAT(Studies(), ElementsAre(1, 2, 3, 4, 5, 6, 7, 9, 10, 11, 12, 13, 14, 15, 16));
