@@ -391,26 +391,24 @@ struct Change {
   std::string text;
 };
 
-// What stands for a sign, as "-" for a dash; nothing for letters, lest a name becomes another one.
+// What stands for a sign, as "-" for a dash, or for a letter that older sets know by another mark.
+// Nothing for other letters, lest a name becomes another one.
 std::optional<std::string> similar_sign(std::string_view character) {
   constexpr std::pair<std::string_view, std::string_view> kSimilar[] = {
-      {"°", "deg"},
-      {"±", "+/-"},
-      {"²", "^2"},
-      {"³", "^3"},
-      {"×", "x"},
-      {"÷", "/"},
-      {"≈", "~"},
-      // Marks that nobody sees, which come along when a text is copied.
-      {"\u200b", ""},
-      {"\u200c", ""},
-      {"\u200d", ""},
-      {"\u200e", ""},
-      {"\u200f", ""},
-      {"\u2060", ""},
-      {"\ufeff", ""}};
+      {"°", "deg"}, {"±", "+/-"}, {"²", "^2"}, {"³", "^3"}, {"×", "x"}, {"÷", "/"},
+      {"≈", "~"},   {"ʼ", "'"},   {"׳", "'"},  {"״", "\""}, {"־", "-"}, {"ș", "ş"},
+      {"Ș", "Ş"},   {"ț", "ţ"},   {"Ț", "Ţ"},  {"ẞ", "ß"}};
   for (const auto& [sign, similar] : kSimilar)
     if (sign == character) return std::string(similar);
+  // Marks that nobody sees, which come along when a text is copied, or choose the form of a kanji.
+  constexpr std::pair<std::string_view, std::string_view> kUnseen[] = {
+      {"\u200b", "\u200f"},
+      {"\u2060", "\u2060"},
+      {"\ufe00", "\ufe0f"},
+      {"\ufeff", "\ufeff"},
+      {"\U000e0100", "\U000e01ef"}};
+  for (const auto& [first, last] : kUnseen)
+    if (first <= character && character <= last) return "";
   // Others lie from U+0080 to U+00BF and from U+2000 to U+2FFF.
   if (character[0] != '\xc2' && character[0] != '\xe2') return std::nullopt;
   bool complete = true;

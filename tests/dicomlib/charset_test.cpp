@@ -282,11 +282,17 @@ TEST_F(StoredTexts, GetSimilarSignsWhereASetLacksThem) {
   EXPECT_STREQ(stored(dataset, 0x0010, 0x4000), "Knie - ,,links\", <= 5 \xb5m \\ \xbd");
   EXPECT_STREQ(stored(dataset, 0x0008, 0x1030), "a - b");
 
-  put("ISO_IR 192", "\u200eИванов");
-  dataset->putAndInsertString(DCM_PatientComments, "«5 × 3 см²», 38°");
-  EXPECT_TRUE(DCMConvertToCharacterSet(object.get(), "ISO_IR 144"));
-  EXPECT_STREQ(name(), "Иванов");
-  EXPECT_STREQ(DCMGetDICOMTagStr(dataset, 0x0010, 0x4000), "<<5 x 3 см^2>>, 38deg");
+  const Case cases[] = {
+      {"ISO_IR 144", "\u200eЛукʼянов 5 × 3 см²", "Лук'янов 5 x 3 см^2"},
+      {"ISO_IR 101", "Ștefănescu Ionuț", "Ştefănescu Ionuţ"},
+      {"\\ISO 2022 IR 87", "辻\U000e0100", "辻"},
+  };
+  for (const Case& c : cases) {
+    put("ISO_IR 192", "");
+    DCMSetDICOMTagStr(dataset, 0x0010, 0x4000, c.stored.c_str());
+    EXPECT_TRUE(DCMConvertToCharacterSet(object.get(), c.terms));
+    EXPECT_EQ(DCMGetDICOMTagStr(dataset, 0x0010, 0x4000), c.text);
+  }
 
   for (const char* name : {"Łukasz", "=山田^太郎"}) {
     put("ISO_IR 192", name);
