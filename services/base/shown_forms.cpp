@@ -6,6 +6,7 @@
 #include <utility>
 #include <vector>
 
+#include "contract/message_service.h"
 #include "contract/tessarondel.h"
 #include "contract/tessarondelrodltypes.h"
 #include "foundation/text.h"
@@ -49,10 +50,13 @@ const Identity* FindIdentity(const RecordType* type) {
     return std::pair{&its_type, Identity{{its_type.Find(keys)...}, its_type.Find(name)}};
   };
   static const std::map<const RecordType*, Identity> all{
-      by(TVisibilitySpecifier::Type, ""), by(TPatientVisitInfo::Type, "", "InternalVisitID"),
+      by(TVisibilitySpecifier::Type, ""),
+      by(TPatientVisitInfo::Type, "", "InternalVisitID"),
       by(TDepartmentInfo::Type, "DepartmentName", "InternalDepartmentID"),
       by(TRoomInfo::Type, "Room", "InternalRoomID"),
-      by(TUserFacilityInfo::Type, "", "InternalFacilityID", "InternalUserID")};
+      by(TUserFacilityInfo::Type, "", "InternalFacilityID", "InternalUserID"),
+      by(TMailboxUserInfo::Type, "", "UserID"),
+      by(TMailboxAddressInfo::Type, "", "MessagingAddress")};
   const auto found = all.find(type);
   return found == all.end() ? nullptr : &found->second;
 }
@@ -60,6 +64,7 @@ const Identity* FindIdentity(const RecordType* type) {
 bool IsSameEntry(const Identity& identity, const Record& a, const Record& b) {
   bool is_same = identity.keys.empty();
   for (const Member* const key : identity.keys) {
+    if (key->kind == ValueKind::Text) return In<std::string>(a, *key) == In<std::string>(b, *key);
     const auto one = In<std::int32_t>(a, *key), other = In<std::int32_t>(b, *key);
     if (one < 1 || other < 1) continue;  // a user's list of facilities may leave out the user
     if (one != other) return false;
@@ -98,6 +103,10 @@ void MergeEntries(Values<T>& form, const Values<T>& shown, const Values<T>& stor
   if (!is_limit || !merged.empty()) form = std::move(merged);
 }
 
+void MergeMembers(const Record* shown, const Record* stored, Record& form);
+void MergeLists(const Identity& identity, bool is_limit, const Records& shown,
+                const Records& stored, Records& form);
+
 // Gives the form what others have stored since it was shown.
 void Merge(Record& form, const Record& shown, const Record& stored, const Member& member) {
   if (IsSameMember(form, shown, member)) return CopyMember(stored, form, member);
@@ -111,33 +120,37 @@ void Merge(Record& form, const Record& shown, const Record& stored, const Member
   }
   const Identity* const identity = FindIdentity(member.record);
   if (!identity || IsAbsentList(form, member)) return;
-  const auto merge_members = [&](Record* entry, const Record* before, const Record* now) {
-    if (!entry || !now) return;
-    // Without `before`, both users have added it.
-    const RecordPointer none(before ? nullptr : member.record->make());
-    for (const Member& each : member.record->members) {
-      Merge(*entry, before ? *before : *none.Get(), *now, each);
-    }
-  };
   if (member.kind == ValueKind::Record) {
     Record* const part = In<RecordPointer>(form, member).Get();
     const Record* const before = In<RecordPointer>(shown, member).Get();
     const Record* const now = In<RecordPointer>(stored, member).Get();
     if (part && before && now && IsSameEntry(*identity, *part, *before) &&
         IsSameEntry(*identity, *part, *now)) {
-      merge_members(part, before, now);
+      MergeMembers(before, now, *part);
     }
     return;
   }
+  MergeLists(*identity, IsLimit(form, member), In<RecordList>(shown, member).Elements(),
+             In<RecordList>(stored, member).Elements(), In<RecordList>(form, member).Elements());
+}
+
+// Without `shown`, both users have added the record.
+void MergeMembers(const Record* shown, const Record* stored, Record& form) {
+  if (!stored) return;
+  const RecordPointer none(shown ? nullptr : form.type().make());
+  for (const Member& member : form.type().members) {
+    Merge(form, shown ? *shown : *none.Get(), *stored, member);
+  }
+}
+
+void MergeLists(const Identity& identity, bool is_limit, const Records& shown,
+                const Records& stored, Records& form) {
   const auto find = [&](const Records& list, const RecordPointer& entry) {
-    return Find(*identity, list, entry);
+    return Find(identity, list, entry);
   };
-  Records& entries = In<RecordList>(form, member).Elements();
-  const Records& before = In<RecordList>(shown, member).Elements();
-  const Records& now = In<RecordList>(stored, member).Elements();
-  MergeEntries(entries, before, now, IsLimit(form, member), find);
-  for (const RecordPointer& entry : entries) {
-    merge_members(entry.Get(), find(before, entry), find(now, entry));
+  MergeEntries(form, shown, stored, is_limit, find);
+  for (const RecordPointer& entry : form) {
+    if (entry.Get()) MergeMembers(find(shown, entry), find(stored, entry), *entry.Get());
   }
 }
 
@@ -279,6 +292,16 @@ void ShownForms::Update(const std::string& session, Record& form, const Record& 
   }
 }
 
+void ShownForms::Update(const std::string& session, RecordList& forms, const RecordList& stored) {
+  for (const RecordPointer& form : forms.Elements()) {
+    for (const RecordPointer& row : stored.Elements()) {
+      if (form.Get() && IsSameMember(*form.Get(), *row.Get(), key_)) {
+        Update(session, *form.Get(), *row.Get());
+      }
+    }
+  }
+}
+
 ShownForms::Id ShownForms::IdOf(const std::string& session, const Record& record) const {
   const auto number = [&](const Member& member) {
     return *static_cast<const std::int32_t*>(member.In(&record));
@@ -291,6 +314,30 @@ ShownForms::Id ShownForms::IdOf(const std::string& session, const Record& record
             : number(*version_);
   }
   return {session, number(key_), version};
+}
+
+void ShownLists::Note(const std::string& session, const RecordList& list) {
+  const MutexLock lock(mutex_);
+  std::erase_if(shown_, [&](const Shown& shown) { return shown.session == session; });
+  if (shown_.size() == kMostLists) shown_.pop_front();
+  shown_.push_back({session, list});
+}
+
+void ShownLists::NoteAgain(const std::string& session, const RecordList& list) {
+  if (Find(session)) Note(session, list);
+}
+
+void ShownLists::Update(const std::string& session, RecordList& form, const RecordList& stored) {
+  const std::optional<RecordList> shown = Find(session);
+  if (!shown) return;
+  MergeLists({{&key_}, nullptr}, /*is_limit=*/false, shown->Elements(), stored.Elements(),
+             form.Elements());
+}
+
+std::optional<RecordList> ShownLists::Find(const std::string& session) {
+  const MutexLock lock(mutex_);
+  const auto shown = std::ranges::find(shown_, session, &Shown::session);
+  return shown == shown_.end() ? std::nullopt : std::optional(shown->list);
 }
 
 }  // namespace station

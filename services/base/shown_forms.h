@@ -2,8 +2,10 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <deque>
 #include <list>
 #include <map>
+#include <optional>
 #include <set>
 #include <string>
 #include <string_view>
@@ -59,6 +61,8 @@ class ShownForms {
   // such as a group's limits, that goes for each entry. One that has come without its key, by which
   // others know it, gets that first.
   void Update(const std::string& session, Record& form, const Record& stored);
+  // For records that are saved together.
+  void Update(const std::string& session, RecordList& forms, const RecordList& stored);
 
  private:
   using Id = std::tuple<std::string, std::int32_t, std::int64_t>;  // session, key and version
@@ -92,6 +96,30 @@ class ShownForms {
   Mutex mutex_;
   std::map<Id, Shown> shown_ GUARDED_BY(mutex_);
   std::list<const Id*> turns_ GUARDED_BY(mutex_);  // the oldest first
+};
+
+// The same for a list that is saved as a whole: what others have added to it since the session has
+// read it stays, and what they have taken out of it doesn't come back.
+class ShownLists {
+ public:
+  ShownLists(const RecordType& type, std::string_view key) : key_(*type.Find(key)) {}
+
+  void Note(const std::string& session, const RecordList& list);
+  // After a save, for a form that stays open. Does nothing if the session hadn't read the list.
+  void NoteAgain(const std::string& session, const RecordList& list);
+  void Update(const std::string& session, RecordList& form, const RecordList& stored);
+
+ private:
+  static constexpr std::size_t kMostLists = 100;
+  struct Shown {
+    std::string session;
+    RecordList list;
+  };
+  std::optional<RecordList> Find(const std::string& session);
+
+  const Member& key_;
+  Mutex mutex_;
+  std::deque<Shown> shown_ GUARDED_BY(mutex_);  // the oldest first
 };
 
 }  // namespace station

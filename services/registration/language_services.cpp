@@ -1,11 +1,13 @@
 // The languages that patients can be registered with, and which of them forms offer.
 
 #include <algorithm>
+#include <utility>
 
 #include "contract/language_services.h"
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
 #include "services/base/batch_save.h"
+#include "services/base/shown_forms.h"
 
 namespace station {
 namespace {
@@ -65,25 +67,40 @@ class TRISLanguageService : public TZRSecureRemoteADODataModule, public IRISLang
   }
 };
 
+ShownLists language_lists{TLanguageInfo::Type, "Code"};
+
 class TPatientDefaultLanguagesService : public TZRSecureRemoteADODataModule,
                                         public IPatientDefaultLanguagesService {
  public:
   TLanguageListInfo GetPatientDefaultLanguages() override {
-    return Rows<TLanguageListInfo>(*this, "SELECT * FROM LANGUAGES ORDER BY NAME");
+    const TLanguageListInfo languages = ReadLanguages();
+    language_lists.Note(SessionGUID(), languages);
+    return languages;
   }
 
   TDBPostResultInfo PostPatientDefaultLanguages(
       const TLanguageListInfo& ALanguageListInfo) override {
-    return WriteScope([&](TDBPostResultInfo&) {
-      for (const TLanguageInfo& language : ALanguageListInfo) {
+    TLanguageListInfo languages = ALanguageListInfo;
+    language_lists.Update(SessionGUID(), languages, ReadLanguages());
+    const TDBPostResultInfo result = WriteScope([&](TDBPostResultInfo&) {
+      for (const TLanguageInfo& language : std::as_const(languages)) {
         Execute(*this, {"UPDATE LANGUAGES SET DISPLAYINGUI = ? WHERE ID = ?", language.DisplayInGUI,
                         language.ID});
       }
     });
+    if (result.Status == TDBResultStatus::dbrsSuccess) {
+      language_lists.NoteAgain(SessionGUID(), ALanguageListInfo);
+    }
+    return result;
   }
 
   TLanguageInfo GetLanguage(const std::string& LanguageCode) override {
     return *Row<TLanguageInfo>(*this, {"SELECT * FROM LANGUAGES WHERE CODE = ?", LanguageCode});
+  }
+
+ private:
+  TLanguageListInfo ReadLanguages() {
+    return Rows<TLanguageListInfo>(*this, "SELECT * FROM LANGUAGES ORDER BY NAME");
   }
 };
 

@@ -9,6 +9,7 @@
 #include "host/services/secure_data_module.h"
 #include "host/station_task.h"
 #include "services/base/rows.h"
+#include "services/base/shown_forms.h"
 #include "services/base/table.h"
 
 namespace station {
@@ -27,15 +28,14 @@ constexpr SqlName kQueues[] = {"SIGNQUEUE",
                                "EMAILQUEUE",
                                "MIRTH_HL7_QUEUE"};
 
+ShownLists task_lists{TServiceTaskInfo::Type, "Name"};
+
 class TServiceTasksService : public TZRSecureRemoteADODataModule, public IServiceTasksService {
  public:
   TServiceTaskInfoList GetServiceTasks() override {
-    return Rows<TServiceTaskInfoList>(
-        *this,
-        "SELECT TASKNAME AS NAME, FREQ AS FREQUENCY, STARTTIME, LASTRUN, STATUS FROM SERVICETASKS",
-        [](const DbStatement&, TServiceTaskInfo& task) {
-          task.StartTime = GetTimeOfDay(task.StartTime);
-        });
+    const TServiceTaskInfoList tasks = ReadTasks();
+    task_lists.Note(SessionGUID(), tasks);
+    return tasks;
   }
 
   // Two who save at once, in whatever order their forms show the tasks, would otherwise wait for
@@ -43,13 +43,18 @@ class TServiceTasksService : public TZRSecureRemoteADODataModule, public IServic
   TDBPostResultInfo PostServiceTasks(const TServiceTaskInfoList& ServiceTaskList) override {
     TServiceTaskInfoList tasks = ServiceTaskList;
     std::erase_if(tasks.Elements(), [](const RecordPointer& task) { return !task.Get(); });
+    task_lists.Update(SessionGUID(), tasks, ReadTasks());
     tasks = Sorted(std::move(tasks), &TServiceTaskInfo::Name);
-    return WriteScope([&](TDBPostResultInfo&) {
+    const TDBPostResultInfo result = WriteScope([&](TDBPostResultInfo&) {
       for (const TServiceTaskInfo& task : std::as_const(tasks)) {
         Execute(*this, {"UPDATE SERVICETASKS SET STARTTIME = ?, FREQ = ? WHERE TASKNAME = ?",
                         task.StartTime, task.Frequency, task.Name});
       }
     });
+    if (result.Status == TDBResultStatus::dbrsSuccess) {
+      task_lists.NoteAgain(SessionGUID(), ServiceTaskList);
+    }
+    return result;
   }
 
   // The database drops old versions of rows when somebody reads past them. In queues, whose rows
@@ -60,6 +65,16 @@ class TServiceTasksService : public TZRSecureRemoteADODataModule, public IServic
                 queue.Text(),
                 Value<int>(*this, Sql("SELECT COUNT(*) AS RECORDCOUNT FROM %s", queue)).value());
     }
+  }
+
+ private:
+  TServiceTaskInfoList ReadTasks() {
+    return Rows<TServiceTaskInfoList>(
+        *this,
+        "SELECT TASKNAME AS NAME, FREQ AS FREQUENCY, STARTTIME, LASTRUN, STATUS FROM SERVICETASKS",
+        [](const DbStatement&, TServiceTaskInfo& task) {
+          task.StartTime = GetTimeOfDay(task.StartTime);
+        });
   }
 };
 

@@ -692,6 +692,30 @@ TEST_F(ConversationTest, AMailboxThatIsRenamedInASummaryKeepsItsMembers) {
   EXPECT_EQ(post_summary([](TMailboxInfo& each) { each.UserList.MakePresent(); }), 0);
 }
 
+TEST_F(ConversationTest, AnOlderFormOfAMailboxKeepsWhomAColleagueHasAddedAndRemoved) {
+  TMailboxInfoList boxes, saved, refused;
+  IntArray keys;
+  TMailboxInfo& box = boxes.Add();
+  box.MailboxID = -1;
+  box.MailboxName = "CT";
+  box.UserList.Add().UserID = ann.id;
+  CoMessageService messages(admin_), colleague(LogIn("admin"));
+  messages.PostMailbox(boxes, {}, saved, refused, keys);
+  ASSERT_THAT(saved, SizeIs(1));
+  TMailboxInfoList older = saved;  // the form that has added it
+  boxes = {};
+  boxes.Add(colleague.GetMailboxDetail(older[0].MailboxID)).UserList[0].UserID = bob.id;
+  colleague.PostMailbox(boxes, {}, saved, refused, keys);
+  older[0].Description = "Room 2";
+  older[0].UserList.Add().UserID = eve.id;
+  messages.PostMailbox(older, {}, saved, refused, keys);
+  std::vector<int> users;
+  const TMailboxInfo stored = colleague.GetMailboxDetail(older[0].MailboxID);
+  for (const TMailboxUserInfo& user : stored.UserList) users.push_back(user.UserID);
+  EXPECT_THAT(users, testing::UnorderedElementsAre(bob.id, eve.id));
+  EXPECT_EQ(stored.Description, "Room 2");
+}
+
 TEST_F(ConversationTest, MailboxesExchangeTheirNamesAndKeepTheirMessages) {
   Execute("INSERT INTO MAILBOX (MAILBOXID, MAILBOXNAME) VALUES (7, 'BOX 1')");
   Execute("INSERT INTO MAILBOX (MAILBOXID, MAILBOXNAME) VALUES (8, 'BOX 2')");

@@ -105,6 +105,28 @@ class AdministratorDayTest : TimeZoneOfBoth, public ServiceTest {
   const ServiceConnection admin;
 };
 
+TEST_F(AdministratorDayTest, AnOlderFormOfAStationLeavesItWhereAColleagueHasMovedIt) {
+  TStationServiceInfo scanner = Station("Scanner");
+  scanner.GeneralServiceIPAddress = "10.0.0.1";
+  PostStations({scanner, Station("Archive")});
+  const ServiceConnection colleague = LogIn("admin");
+  List<TStationServiceInfo> older = Stations(colleague);
+  scanner = Stations(admin)[1];
+  scanner.GeneralServiceIPAddress = "10.0.0.2";
+  EXPECT_EQ(PostStations({scanner}).result.ErrorMessage, "");
+  older[1].SendServiceSupport = true;
+  std::swap(older[0].GeneralServiceName, older[1].GeneralServiceName);
+  Posted<TStationServiceInfo> posted;
+  IntArray keys;
+  CoStationSetupService(colleague).PostStationList(older, {}, posted.saved, posted.refused, keys,
+                                                   posted.result);
+  EXPECT_EQ(posted.result.ErrorMessage, "");
+  scanner = Stations(admin)[0];
+  EXPECT_EQ(scanner.GeneralServiceName, "Archive");
+  EXPECT_EQ(scanner.GeneralServiceIPAddress, "10.0.0.2");
+  EXPECT_TRUE(scanner.SendServiceSupport);
+}
+
 TEST_F(AdministratorDayTest, StationsAreMadeRenamedAndKeptWhileTheyAreNeeded) {
   TStationServiceInfo web = Station("Archive");
   web.GeneralServiceStationType = 1;

@@ -89,6 +89,23 @@ TEST_F(ServiceTasksTest, SeveralMaySaveTheScheduleAtOnce) {
   }
 }
 
+TEST_F(ServiceTasksTest, AnOlderScheduleKeepsWhatAColleagueHasPlanned) {
+  CoServiceTasksService service(LogIn(TestDatabase::kAdministrator));
+  CoServiceTasksService colleague(LogIn(TestDatabase::kAdministrator));
+  TServiceTaskInfoList older = service.GetServiceTasks(), newer = older;
+  ASSERT_GT(older.size(), 1);
+  colleague.GetServiceTasks();
+  newer[0].Frequency = 3;
+  EXPECT_EQ(colleague.PostServiceTasks(newer).ErrorMessage, "");
+  for (const int frequency : {1, 2}) {
+    older[1].Frequency = frequency;
+    EXPECT_EQ(service.PostServiceTasks(older).ErrorMessage, "");
+    const TServiceTaskInfoList stored = colleague.GetServiceTasks();
+    EXPECT_EQ(stored[0].Frequency, 3);
+    EXPECT_EQ(stored[1].Frequency, frequency);
+  }
+}
+
 TEST_F(ServiceTasksTest, TasksTellHowTheyWent) {
   CoServiceTasksService service(FrontEnd());
   EXPECT_EQ(service.GetServiceTasks()[0].LastRun, kNoDate);

@@ -72,6 +72,24 @@ TEST_F(StorageServicesTest, VolumesAreKeptWithTheirKeys) {
   EXPECT_EQ(service.GetVolumes()[0].AccountKey, "secret");
   EXPECT_THAT(GlobalDICOMFileSystem().GetVolumeIDList(), ElementsAre("CLOUD", "DISK"));
 
+  // What a colleague has changed while the list was open stays, most of all a new volume.
+  CoVolumeProviderService colleague(LogIn(TestDatabase::kAdministrator));
+  VolumeArray older = service.GetVolumes(), newer = colleague.GetVolumes();
+  newer[0].ReservedSpace = 9;
+  newer.Add(Volume("NEW", folder_ / "new"));
+  colleague.Update(newer);
+  for (const int space : {7, 8}) {
+    older[1].ReservedSpace = space;
+    service.Update(older);
+    volumes = colleague.GetVolumes();
+    ASSERT_THAT(volumes, SizeIs(3));
+    EXPECT_EQ(volumes[0].ReservedSpace, 9);
+    EXPECT_EQ(volumes[1].ReservedSpace, space);
+  }
+  volumes.Delete(2);
+  colleague.Update(volumes);
+  service.Update(older);
+
   // Nothing is saved of what can't be used.
   EXPECT_THROW(service.Update(Volumes({Volume("A", "a"), Volume("A", "b")})), EROException);
   TVolumeInfo cloud = Volume("A", "https://x.example/c");
