@@ -9,25 +9,33 @@
 namespace station {
 namespace {
 
-[[noreturn]] void Fail(const std::string& message) {
+void LogReason(const std::string& message) {
   const char* reason = ::dlerror();
   LogMsgFmt("%s: %s", message, reason ? reason : "");
+}
+
+[[noreturn]] void Fail(const std::string& message) {
+  LogReason(message);
   throw EZRDelayLoadFailure(message);
+}
+
+// Null when it can't be loaded.
+void* Open(const std::string& file_name) {
+  void* const handle = ::dlopen(file_name.c_str(), RTLD_NOW | RTLD_LOCAL);
+  if (handle) LogMsgFmt("Loaded %s DLL", file_name);
+  return handle;
 }
 
 void* Load(const std::string& file_name) {
   LogMsgFmt("Starting to load %s DLL", file_name);
-  std::string found = file_name;
   for (const auto& module : {GetProcessModuleFileName(), GetThisModuleFileName()}) {
     const auto beside = module.parent_path() / file_name;
     if (!ZRPathExists(beside)) continue;
-    found = beside;
-    break;
+    if (void* const handle = Open(beside)) return handle;
+    LogReason("Failed to load " + beside.string());
   }
-  void* const handle = ::dlopen(found.c_str(), RTLD_NOW | RTLD_LOCAL);
-  if (!handle) Fail("Failed to load \"" + file_name + "\" DLL");
-  LogMsgFmt("Loaded %s DLL", found);
-  return handle;
+  if (void* const handle = Open(file_name)) return handle;
+  Fail("Failed to load \"" + file_name + "\" DLL");
 }
 
 }  // namespace

@@ -14,7 +14,7 @@ class EZRDelayLoadFailure : public EStationError {
 
 // A shared library that an installation may lack, loaded when one of its functions is first wanted
 // and then kept. A copy in the host program's folder goes before one in the station's own folder,
-// and that before one of the system.
+// and that before one of the system. One that can't be loaded keeps none of the others away.
 class LateLibrary {
  public:
   explicit LateLibrary(std::string file_name) : file_name_(std::move(file_name)) {}

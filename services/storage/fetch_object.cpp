@@ -70,6 +70,13 @@ void Transcode(TZRDicomObject& object, int wanted, int quality) {
   }
 }
 
+// Whether the station has an archive, which is asked for the object then.
+bool AskArchive(DbClient& db, const std::string& sop_uid) {
+  if (Configuration().System().ArchiveSiteID.GetValue().empty()) return false;
+  Call(db, "ADD_RETRIEVEQUEUE", {{"SOPINSTANCEUID", sop_uid}});
+  return true;
+}
+
 }  // namespace
 
 void UpdateFromDatabase(DbClient& db, TZRDicomObject& object) {
@@ -94,14 +101,15 @@ Binary FetchObject(DbClient& db, TEnhancedSeriesObjectDescriptor& object) {
   object.VolumeID = place ? place->VolumeID : "";
   object.LocalFileID = place ? place->LocalFileID : "";
   if (const auto read = place ? Read(*place, object.SOPInstanceUID) : nullptr) {
+    // Until the whole comes, users see what is left of it.
+    if (DCMIsTruncated(read->Handle())) AskArchive(db, object.SOPInstanceUID);
     UpdateFromDatabase(db, *read);
     Transcode(*read, object.RequestedCompressionType, object.RequestedCompressionRatio);
     return read->ToBytes();
   }
   if (!had_file) return {};
-  if (!Configuration().System().ArchiveSiteID.GetValue().empty()) {
-    Call(db, "ADD_RETRIEVEQUEUE", {{"SOPINSTANCEUID", object.SOPInstanceUID}});
-  } else if (place && !GlobalDICOMFileSystem().FileExists(place->VolumeID, place->LocalFileID)) {
+  if (!AskArchive(db, object.SOPInstanceUID) && place &&
+      !GlobalDICOMFileSystem().FileExists(place->VolumeID, place->LocalFileID)) {
     LogMsgFmt("FetchObject - %s is missing on volume %s, though the database has it",
               place->LocalFileID, place->VolumeID);
     object.FileExists = false;

@@ -6,6 +6,7 @@
 #include <zlib.h>
 
 #include <filesystem>
+#include <fstream>
 
 #include "foundation/process.h"
 
@@ -28,6 +29,17 @@ TEST(LateLibrary, ComesFromTheFolderOfTheProgram) {
   EXPECT_STREQ(version(), ::zlibVersion());
   EXPECT_EQ(LibraryOf(reinterpret_cast<const void*>(version)), copy);
   EXPECT_THROW(library.GetFunction<void()>("DCMReadVideoFrame"), EZRDelayLoadFailure);
+  fs::remove(copy);
+}
+
+TEST(LateLibrary, ComesFromTheSystemWhenTheCopyBesideTheProgramIsForAnotherProcessor) {
+  const char* const name = "libutil.so.1";
+  const fs::path copy = GetProcessModuleFileName().replace_filename(name);
+  fs::copy_file(LibraryOf(reinterpret_cast<const void*>(&::zlibVersion)), copy,
+                fs::copy_options::overwrite_existing);
+  constexpr int kPlaceOfProcessor = 18;
+  std::fstream(copy, std::ios::in | std::ios::out).seekp(kPlaceOfProcessor).put(2);
+  EXPECT_TRUE(LateLibrary(name).GetFunction<int()>("forkpty"));
   fs::remove(copy);
 }
 
