@@ -65,20 +65,24 @@ ProviderDefinition Provider(const WorklistOwner& owner) {
           }};
 }
 
-// The worklist to begin with. Editors may name it as it was called before the same changes.
+// The worklist to begin with. Editors may name it as it was called before the same changes, or
+// before earlier ones that they or others have saved: then the present one stays.
 std::string DefaultAfter(DbClient& db, const WorklistOwner& owner, const RowSet& changes,
                          const std::string& name) {
+  const auto exists = [&](const std::string& worklist) {
+    return Value<int>(db, {"SELECT 1 FROM %s WHERE %s = ? AND WORKLISTNAME = ?",
+                           owner.type.worklists, owner.type.id, owner.id, worklist})
+        .has_value();
+  };
+  if (name.empty() || name.starts_with(kRolePrefix) || exists(name)) return name;
   for (const DataRow& row : changes.rows) {
     if (row.State() != RowState::Modified) continue;
     DataRow stored = row;
     stored.Revert();
-    if (stored.AsString("WORKLISTNAME") != name) continue;
-    const bool is_taken = Value<int>(db, {"SELECT 1 FROM %s WHERE %s = ? AND WORKLISTNAME = ?",
-                                          owner.type.worklists, owner.type.id, owner.id, name})
-                              .has_value();
-    return is_taken ? name : row.AsString("WORKLISTNAME");
+    if (stored.AsString("WORKLISTNAME") == name) return row.AsString("WORKLISTNAME");
   }
-  return name;
+  const std::string present = DefaultWorklistName(db, owner.type, owner.id);
+  return exists(present) ? present : name;
 }
 
 }  // namespace

@@ -647,6 +647,9 @@ TEST_F(WorklistEditorTest, AdministratorsEditThoseOfRoles) {
   const TWorklistDef renamed = *service.GetWorklistDefForRole(pending).WorklistDef;
   EXPECT_THAT(Names(renamed), ElementsAre("Renamed"));
   EXPECT_EQ(renamed.DefaultWorklist, "Renamed") << "sent as it was called before";
+  pending.PendingDef->Data = {};
+  EXPECT_EQ(service.GetWorklistDefForRole(pending).WorklistDef->DefaultWorklist, "Renamed")
+      << "sent again";
   EXPECT_EQ(Open(LogIn("smith"), "").CurrentWorklist, "*Renamed");
 
   const int admin = Number("SELECT USERID FROM USERLIST WHERE USERNAME = 'admin'");
