@@ -45,6 +45,15 @@ int ReadOrientation(std::string_view tiff) {
   return 1;
 }
 
+// Such files hold whole numbers only: 79 are 200 dots an inch, not 201.
+double DotsAnInch(int a_centimeter) {
+  constexpr double kInch = 2.54;
+  for (const int usual : {72, 96, 100, 150, 200, 240, 300, 400, 600, 1200}) {
+    if (std::abs(usual / kInch - a_centimeter) < 1) return usual;
+  }
+  return a_centimeter * kInch;
+}
+
 Description ReadDescription(std::string_view file) {
   constexpr std::string_view kScan = "\xFF\xDA"sv, kDensity = "JFIF\0"sv, kCamera = "Exif\0\0"sv;
   Description description;
@@ -53,10 +62,10 @@ Description ReadDescription(std::string_view file) {
     if (segment.starts_with(kScan)) break;
     const std::string_view content = segment.substr(std::min<std::size_t>(4, segment.size()));
     if (content.starts_with(kDensity) && content.size() >= 12) {  // version, unit, two numbers
-      const double unit = content[7] == 1 ? 1 : content[7] == 2 ? 2.54 : 0;
-      if (Number(content, 8) && Number(content, 10)) {
-        description.DpiX = std::round(Number(content, 8) * unit);  // 300 are 118 a centimeter
-        description.DpiY = std::round(Number(content, 10) * unit);
+      const int unit = content[7], x = Number(content, 8), y = Number(content, 10);
+      if (x && y && (unit == 1 || unit == 2)) {
+        description.DpiX = unit == 1 ? x : DotsAnInch(x);
+        description.DpiY = unit == 1 ? y : DotsAnInch(y);
       }
     } else if (content.starts_with(kCamera)) {
       description.Orientation = ReadOrientation(content.substr(kCamera.size()));

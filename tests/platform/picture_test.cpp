@@ -82,7 +82,7 @@ Bytes WriteJpeg(J_COLOR_SPACE space, int orientation = 1, int columns = 1, int r
   if (space != JCS_CMYK) {
     jpeg.density_unit = 2;
     jpeg.X_density = 118;
-    jpeg.Y_density = 59;
+    jpeg.Y_density = 79;
   }
   jpeg_start_compress(&jpeg, TRUE);
   if (orientation != 1) {
@@ -291,10 +291,10 @@ TEST(Picture, OfAnyFormatShowsItsColors) {
       {"deep PNG", WritePng(16), PictureFileFormat::Png, 0, 300, 150},
       {"deep interlaced PNG", WritePng(16, PNG_INTERLACE_ADAM7), PictureFileFormat::Png, 0, 300,
        150},
-      {"JPEG", WriteJpeg(JCS_RGB), PictureFileFormat::Jpeg, 4, 300, 150},
-      {"JPEG with few colors", WriteJpeg(JCS_RGB, 1, 4, 2), PictureFileFormat::Jpeg, 4, 300, 150},
+      {"JPEG", WriteJpeg(JCS_RGB), PictureFileFormat::Jpeg, 4, 300, 200},
+      {"JPEG with few colors", WriteJpeg(JCS_RGB, 1, 4, 2), PictureFileFormat::Jpeg, 4, 300, 200},
       {"JPEG of inks", WriteJpeg(JCS_CMYK), PictureFileFormat::Jpeg, 4, 0, 0},
-      {"JPEG before a video", WriteMovingJpeg(), PictureFileFormat::Jpeg, 4, 300, 150},
+      {"JPEG before a video", WriteMovingJpeg(), PictureFileFormat::Jpeg, 4, 300, 200},
       {"GIF", WriteGif(false), PictureFileFormat::Gif, 0, 0, 0},
       {"interlaced GIF", WriteGif(true), PictureFileFormat::Gif, 0, 0, 0},
       {"TIFF", WriteTiff(1, COMPRESSION_LZW), PictureFileFormat::Tiff, 0, 200, 100},
