@@ -259,6 +259,15 @@ TEST_F(ReportRightsTest, AreSignedByWhomTheyWereScheduledForWhateverChangesMeanw
       " USERID = (SELECT USERID FROM USERLIST WHERE USERNAME = 'Wilson')");
   SignWaitingReports(ServerConnection());
   EXPECT_EQ(Reports("VERIFIED = 'Y' AND OBSERVERNAME = 'Stone'"), 1) << "who has no account";
+
+  constexpr const char* kOfNobody = "1.2.3.1.8.5";
+  StoreObject(*WriteReport(kOfNobody, "as a program has emptied the reader"),
+              {.save_user = "Clerk"});
+  Execute("UPDATE STUDYPLAYERLIST SET LASTNAME = NULL, FIRSTNAME = NULL, USERID = NULL");
+  EXPECT_TRUE(CoSignReportService(LogIn("Clerk"))
+                  .ScheduleSignReportTask(kStudy, kOfNobody, "", 0, true, true, false));
+  SignWaitingReports(ServerConnection());
+  EXPECT_EQ(Reports("VERIFIED = 'Y' AND OBSERVERNAME = 'Clerk'"), 1);
 }
 
 // A user who puts a signed one into the station has signed it.
