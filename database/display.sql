@@ -304,8 +304,9 @@ CREATE INDEX EDGEDETECTIONQUEUE_OBJECT ON EDGEDETECTIONQUEUE (SOPINSTANCEUID);
 
 SET TERM ^ ;
 
--- Presets know the colors that they lay over an image by name.
-CREATE TRIGGER COLORMAPPING_PRESETS FOR COLORMAPPING AFTER UPDATE OR DELETE
+-- Presets know the colors that they lay over an image by name. They keep that of a deleted map, since users also
+-- replace one by a new one of its name.
+CREATE TRIGGER COLORMAPPING_PRESETS FOR COLORMAPPING AFTER UPDATE
 AS
 BEGIN
   IF (NEW.NAME IS DISTINCT FROM OLD.NAME) THEN

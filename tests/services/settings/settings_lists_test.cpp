@@ -216,6 +216,33 @@ TEST_F(SettingsListsTest, ColorsComeWithTheirNewMap) {
   }
 }
 
+TEST_F(SettingsListsTest, DeletedColorMapsTakeNoOthersAlong) {
+  Execute("INSERT INTO COLORMAPPING (PALETTEID, NAME) VALUES (801, 'Hot')");
+  Execute("INSERT INTO COLORMAPPING (PALETTEID, NAME) VALUES (802, 'Cold')");
+  Execute("INSERT INTO COLORPALETTE (COLORPALETTEID, PALETTEID) VALUES (1, 801)");
+  Execute("INSERT INTO WINDOWLEVEL (PRESET, COLORMAPPING) VALUES ('PET', 'Hot')");
+  CoColorMappingService service(FrontEnd());
+  const auto save_color = [&](int map, int renamed, const IntArray& deletions) {
+    TColorMapInfoList maps, saved, refused;
+    maps.Add().ColorMapID = renamed;
+    TColorPaletteInfoList colors, saved_colors, refused_colors;
+    colors.Add().PaletteID = 1;
+    colors[0].ColorMapID = map;
+    IntArray sent_keys, sent_color_keys;
+    TDBPostResultInfo result;
+    service.PostData(maps, deletions, saved, refused, sent_keys, colors, {}, saved_colors,
+                     refused_colors, sent_color_keys, result);
+    EXPECT_EQ(saved_colors.size(), 1u) << result.ErrorMessage;
+    return result.Status;
+  };
+  constexpr int kDeletedByColleague = 803;
+  EXPECT_NE(save_color(801, kDeletedByColleague, {}), TDBResultStatus::dbrsSuccess);
+  EXPECT_EQ(save_color(802, 802, {801}), TDBResultStatus::dbrsSuccess);
+  EXPECT_EQ(service.GetColorPalettes(802).size(), 1u);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM WINDOWLEVEL WHERE COLORMAPPING = 'Hot'"), 1)
+      << "there may be a new map of this name";
+}
+
 TEST_F(SettingsListsTest, OfSeveralFirstListsOfAnnotationsOneStands) {
   for (int times = 0; times < 9; ++times) {
     Execute("DELETE FROM ANATOMICSTRUCTURE");
