@@ -65,8 +65,7 @@ std::unique_ptr<DcmElement> new_utf8_element(const DcmTag& tag, std::string_view
 // What an element says, in UTF-8: as the set of its dataset has it, unless it is such an element.
 std::string text_in_utf8(DcmElement& element, const CharacterSet& set);
 
-// Whether dashes, quotation marks and other signs that a set lacks give way to similar ones. Names
-// then also lose the scripts that it lacks, if the first one is left.
+// Whether dashes, quotation marks and other signs that a set lacks give way to similar ones.
 enum class MissingSigns { kRefuse, kReplace };
 
 // Brings all texts of a dataset to a character set and declares it. What is in that set already

@@ -294,13 +294,11 @@ TEST_F(StoredTexts, GetSimilarSignsWhereASetLacksThem) {
     EXPECT_EQ(DCMGetDICOMTagStr(dataset, 0x0010, 0x4000), c.text);
   }
 
-  for (const char* name : {"Łukasz", "=山田^太郎"}) {
+  // A station that gets the exam must not lose the kanji.
+  for (const char* name : {"Łukasz", "Yamada^Tarou=山田^太郎"}) {
     put("ISO_IR 192", name);
     EXPECT_FALSE(DCMConvertToCharacterSet(object.get(), "")) << "letters stay";
   }
-  put("ISO_IR 192", "Wang^Mei=王^梅\\Li^Hao");
-  EXPECT_TRUE(DCMConvertToCharacterSet(object.get(), ""));
-  EXPECT_STREQ(stored(dataset, 0x0010, 0x0010), "Wang^Mei\\Li^Hao") << "the same name";
 }
 
 TEST_F(StoredTexts, GoBackToTheSetThatTheDatasetDeclares) {
