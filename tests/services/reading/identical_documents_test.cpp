@@ -51,6 +51,14 @@ TEST_F(IdenticalDocumentsTest, AddsWhatIsNotKnownYet) {
             2);
   service.AddPredecessorDocuments("1.9.2", {"", "1.9.1"});
   EXPECT_EQ(Number("SELECT COUNT(*) FROM SRPREDECESSORDOCUMENTS"), 1);
+
+  const std::string padded("1.9.7\0", 6);
+  service.AddIdenticalDocuments(padded, {"1.9.8 "});
+  EXPECT_FALSE(service.IsIdentical("1.9.7", {"1.9.6", "1.9.8"}));
+  EXPECT_FALSE(service.IsIdentical("1.9.8", {padded}));
+  std::string uid, study;
+  EXPECT_TRUE(service.IdenticalDocumentsExisting({padded}, uid, study));
+  EXPECT_EQ(uid, "1.9.7");
 }
 
 }  // namespace
