@@ -81,9 +81,9 @@ class ShownForms {
     std::list<const Id*>::iterator turn;
   };
   Id IdOf(const std::string& session, const Record& record) const;
-  // An entry of which nothing but the name has changed since it was `known` is still the same. One
-  // that the station doesn't remember is the stored one of its name, unless the form has that one,
-  // too. Tells which have got a key.
+  // An entry that has only got another name since it was `known` is still the same. One that the
+  // station doesn't remember is the stored one of its name, unless the form has that one, too.
+  // Tells which have got a key.
   static void FindKeys(Record& form, std::int32_t owner, const NewEntries& known,
                        const Record* stored, NewEntries& found);
   void Remember(const std::string& session, const Record& record, NewEntries entries)

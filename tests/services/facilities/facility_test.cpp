@@ -419,6 +419,12 @@ TEST_F(FacilityTest, WhatStandsInNewRoomsStaysWhenTheirFormIsSavedAgain) {
     ASSERT_EQ(facilities_.UpdateFacility(west, true, false).ErrorMessage, "");
     EXPECT_EQ(Number(rooms), before);
   }
+  const std::string departments = "SELECT SUM(INTERNALDEPTID) FROM DEPARTMENTS";
+  const int kept = Number(departments);
+  department.DepartmentName += "1";
+  department.RoomList.Delete(1);
+  ASSERT_EQ(facilities_.UpdateFacility(west, true, false).ErrorMessage, "");
+  EXPECT_EQ(Number(departments), kept);
 }
 
 TEST_F(FacilityTest, ManyRoomsAreSavedAtOnce) {
