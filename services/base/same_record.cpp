@@ -41,6 +41,8 @@ bool IsSameMember(const Record& form, const Record& stored, const Member& member
       return are_equal(In<std::string>(form, member));
     case ValueKind::TextList:
       return are_equal(In<Values<std::string>>(form, member));
+    case ValueKind::IntegerList:
+      return are_equal(In<Values<std::int32_t>>(form, member));
     case ValueKind::Binary:
       return are_equal(In<Binary>(form, member));
     case ValueKind::Record:
@@ -74,6 +76,8 @@ void CopyMember(const Record& from, Record& to, const Member& member) {
       return copy(In<std::string>(from, member));
     case ValueKind::TextList:
       return copy(In<Values<std::string>>(from, member));
+    case ValueKind::IntegerList:
+      return copy(In<Values<std::int32_t>>(from, member));
     case ValueKind::Binary:
       return copy(In<Binary>(from, member));
     case ValueKind::Record:

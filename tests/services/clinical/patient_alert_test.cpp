@@ -96,6 +96,20 @@ TEST_F(PatientAlertTest, ARoleSeesWhatIsMeantForItThatDay) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTALERTS"), 1);
 }
 
+TEST_F(PatientAlertTest, AnOlderFormKeepsWhatAColleagueHasCorrected) {
+  ASSERT_EQ(Save({Alert("Allergic to latx", {1})}).ErrorMessage, "");
+  TPatientAlertInfo older = stored_[0];
+  CoPatientAlertService colleague(LogIn(TestDatabase::kAdministrator));
+  TPatientAlertInfoList newer = colleague.GetAlertsForPatient(7, 0);
+  newer[0].Text = "Allergic to latex";
+  ASSERT_EQ(colleague.SavePatientAlerts(newer, failed_, shown_).ErrorMessage, "");
+  older.EndDate = DayNumber(Now()) + 7;
+  ASSERT_EQ(Save({older}).ErrorMessage, "");
+  EXPECT_EQ(stored_[0].Text, "Allergic to latex");
+  EXPECT_EQ(stored_[0].EndDate, older.EndDate);
+  EXPECT_THAT(stored_[0].RoleIDs, ElementsAre(1));
+}
+
 // As a merge does at its end. It would fail over an alert that came in between.
 TEST_F(PatientAlertTest, AnAlertWaitsForWhoeverDeletesItsPatient) {
   Execute("DELETE FROM PATIENTSTUDY");
