@@ -36,7 +36,7 @@ const Case kCases[] = {
      "\x1b(J",
      "ﾔﾏﾀﾞ^ﾀﾛｳ=山田^太郎=やまだ^たろう"},
     {"\\ISO 2022 IR 87", "Takahashi=\x1b$B|b66\x1b(B", "Takahashi=髙橋"},
-    {"ISO_IR 144", "\xba\xa2 \x96 \xb3", "КЂ \u0096 Г"},
+    {"ISO_IR 100", "Knie \x96 links", "Knie \u0096 links"},
     {"\\ISO 2022 IR 149",
      "Hong^Gildong=\x1b$)C\xfb\xf3^\x1b$)C\xd1\xce\xd4\xd7=\x1b$)C\xc8\xab^\x1b$)C"
      "\xb1\xe6\xb5\xbf",
@@ -74,6 +74,7 @@ TEST(CharacterSets, AreReadAsTheyWereMeant) {
       {"ISO_IR 166", "\xe0\xb4\xaa", "เดช"},
       {"ISO_IR 101", "M\xec\xb9\xbb\x61n", "Měšťan"},
       {"ISO_IR 13", "\xc5\xb2\xc4\xb3", "ﾅｲﾄｳ"},
+      {"ISO_IR 127", "\xc2\x96", "آ\u0096"},
   };
   for (const Case& c : cases) EXPECT_EQ(CharacterSet(c.terms).to_utf8(c.stored), c.text) << c.terms;
 }
