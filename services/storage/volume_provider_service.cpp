@@ -147,8 +147,7 @@ class TVolumeProviderService : public TZRSecureRemoteADODataModule, public IVolu
     const std::vector<TVolumeRecord> volumes = ChangeScope([&] {
       Execute(*this, "UPDATE STATIONTURN SET TASK = TASK WHERE TASK = 'VOLUMES'");
       const VolumeArray old_volumes = ReadVolumes(VolumeListQuery);
-      VolumeArray wanted = UpdatedVolumeArray;
-      volume_lists.Update(SessionGUID(), wanted, old_volumes);
+      const VolumeArray wanted = WithOthersChanges(UpdatedVolumeArray, old_volumes);
       for (const TVolumeInfo& old : old_volumes) DeleteVolume.Execute({{"VOLUMEID", old.ID}});
       // While there are no volumes, or second copies under a former ID would be deleted.
       renamed = FindRenamed(ToRecords(old_volumes), ToRecords(wanted));
@@ -188,6 +187,27 @@ class TVolumeProviderService : public TZRSecureRemoteADODataModule, public IVolu
   }
 
  private:
+  // Of two who give one volume another ID, the later one does.
+  VolumeArray WithOthersChanges(const VolumeArray& form, const VolumeArray& stored) {
+    VolumeArray merged = form;
+    volume_lists.Update(SessionGUID(), merged, stored);
+    const std::vector<TVolumeRecord> sent = ToRecords(form), all = ToRecords(merged);
+    const auto is_sent = [&](const TVolumeRecord& volume) {
+      return std::ranges::count(sent, volume.ID, &TVolumeRecord::ID) > 0;
+    };
+    VolumeArray volumes;
+    volumes.MakePresent();
+    for (const TVolumeInfo& volume : std::as_const(merged)) {
+      const TVolumeRecord record = ToRecord(volume);
+      const bool is_renamed =
+          !is_sent(record) && std::ranges::any_of(all, [&](const TVolumeRecord& other) {
+            return is_sent(other) && Folder(other) == Folder(record);
+          });
+      if (!is_renamed) volumes.Add(volume);
+    }
+    return volumes;
+  }
+
   void Insert(const TVolumeInfo& volume) {
     const std::string key = Trim(volume.AccountKey);
     AddVolume.Execute({{"VOLUMEID", volume.ID},

@@ -87,7 +87,12 @@ TEST_F(StorageServicesTest, VolumesAreKeptWithTheirKeys) {
     EXPECT_EQ(volumes[1].ReservedSpace, space);
   }
   volumes.Delete(2);
+  volumes[1].ID = "DISC";
   colleague.Update(volumes);
+  older[1].ID = "DISK 1";
+  service.Update(older);
+  EXPECT_THAT(GlobalDICOMFileSystem().GetVolumeIDList(), ElementsAre("CLOUD", "DISK 1"));
+  older[1].ID = "DISK";
   service.Update(older);
 
   // Nothing is saved of what can't be used.
