@@ -76,6 +76,7 @@ class RowSearch {
   void FindOwner();
   void FindPatientOfStudy();
   void FindPatientOfNewStudy();
+  bool HasOldName(const DbRow& patient) const;
   void IdentifyArrived(const ArrivedPatient& arrived);
 
   PatientIdentity StoredPatient() const;
@@ -447,7 +448,7 @@ void RowSearch::FindPatientOfStudy() {
   found_.names_former_patient = !arrival_.options.process_all &&
                                 ((!may_be_patient && WasStoredAs(connection_, study, arrived)) ||
                                  (found_.is_study_given && (!has_name || is_known_as_other())));
-  found_.has_old_id = !has_id && HasComeAs(connection_, key, came_as_);
+  found_.has_old_identity = has_id ? HasOldName(patient) : HasComeAs(connection_, key, came_as_);
 }
 
 void RowSearch::FindPatientOfNewStudy() {
@@ -456,7 +457,16 @@ void RowSearch::FindPatientOfNewStudy() {
   if (!was_exam_known_ && IsExamKnown()) {
     throw EDicomDB("Another study of this exam has come at the same moment");
   }
-  found_.has_old_id = found_.patient && !arrival_.BearsIDOf(*found_.patient);
+  found_.has_old_identity =
+      found_.patient && (!arrival_.BearsIDOf(*found_.patient) || HasOldName(*found_.patient));
+}
+
+// Devices may go on with the name of a registration that was merged. Users of other stations mean
+// it.
+bool RowSearch::HasOldName(const DbRow& patient) const {
+  return !arrival_.options.process_all &&
+         HasMergedName(connection_, patient, PatientRegistration(object_),
+                       NameInFirstScript(object_));
 }
 
 void RowSearch::IdentifyArrived(const ArrivedPatient& arrived) {

@@ -38,8 +38,8 @@ struct FoundRows {
   bool is_study_given = false;
   // The object names whom the study belonged to before, and tells nothing of its patient.
   bool names_former_patient = false;
-  // The object has an ID under which the patient was known before a merge or a correction.
-  bool has_old_id = false;
+  // The object names the patient as known before a merge or, by the ID, before a correction.
+  bool has_old_identity = false;
   // The sender may add the object to its study, but change neither that nor the patient.
   bool is_only_added = false;
 

@@ -129,7 +129,7 @@ Precedence PatientStep::WhoWins() const {
   if (!row_.IsStored()) return kObjectFirst;
   if (found_.names_former_patient || found_.is_only_added) return kRowStays;
   const bool is_settled =
-      found_.has_old_id || RepeatsWhatWasShown() || is_registered_ ||
+      found_.has_old_identity || RepeatsWhatWasShown() || is_registered_ ||
       IsCorrected(1, "S.INTERNALPATIENTID", row_.AsInteger("INTERNALPATIENTID"));
   return is_settled ? kRowFirst : Compare(row_, "PATIENTTIMESTAMP");
 }
