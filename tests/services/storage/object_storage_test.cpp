@@ -1367,6 +1367,38 @@ TEST_F(ObjectStorageTest, ANewNameJoinsNobodyWithThePatientWhoHasTheIDHere) {
 }
 
 // Their exams would be mixed up. Each of the two may have come first here.
+// Nobody has told it: the exam for which the patient was corrected or merged was given away since,
+// or hasn't come there.
+TEST_F(ObjectStorageTest, AStationIsToldOfTheNameThatItsImagesHaveNoLonger) {
+  AddReplica("OTHER");
+  const CTImage eve{
+      .PatientsName = "Doe^Eve", .StudyInstanceUID = "1.2.3.2", .SeriesInstanceUID = "1.2.3.2.1"};
+  CTImage next = eve;
+  next.StudyInstanceUID = "1.2.3.3";
+  next.SeriesInstanceUID = "1.2.3.3.1";
+  for (const bool is_merged : {false, true}) {
+    ForgetAll();
+    if (is_merged) Store(*ct_.Make());
+    Store(*eve.Make());
+    Execute(
+        is_merged
+            ? "EXECUTE BLOCK AS DECLARE A INTEGER; DECLARE B INTEGER; BEGIN"
+              " SELECT MIN(INTERNALPATIENTID), MAX(INTERNALPATIENTID) FROM PATIENTMODULE INTO A, B;"
+              " EXECUTE PROCEDURE MERGEPATIENTS(B, A, 'ADMIN'); END"
+            : "UPDATE PATIENTMODULE SET GIVENNAME = 'JANE'");
+    Execute("DELETE FROM CORRECTIONTIMES");
+    Execute("DELETE FROM REPLICATIONOBJECTQUEUE");
+    Hear(Bytes(*next.Make()));
+    EXPECT_EQ(Stored("SELECT SOPINSTANCEUID FROM REPLICATIONOBJECTQUEUE"), next.SeriesInstanceUID);
+    const Binary told = TellOf(next.SeriesInstanceUID);
+
+    ForgetAll();
+    Store(*next.Make());
+    Hear(told);
+    EXPECT_EQ(Stored("SELECT GIVENNAME FROM PATIENTMODULE"), "JANE") << is_merged;
+  }
+}
+
 TEST_F(ObjectStorageTest, AnExamIsGivenToTheRightOneOfTwoPeopleWithOneID) {
   AddReplica("OTHER");
   const CTImage eve{
