@@ -133,7 +133,8 @@ FormatSettings FormatSettings::ForLocale(const std::string& name) {
   const auto* short_months = names.getShortMonths(count);
   const auto* long_months = names.getMonths(count);
   for (int i = 0; i < 12; ++i) {
-    settings.ShortMonthNames[i] = ToText(short_months[i]);
+    std::string& name = settings.ShortMonthNames[i] = ToText(short_months[i]);
+    if (name.ends_with('.')) name.pop_back();  // "03-Sept-2026"
     settings.LongMonthNames[i] = ToText(long_months[i]);
   }
   const auto* short_days = names.getShortWeekdays(count);

@@ -128,6 +128,11 @@ TEST(Dates, FollowTheUsersFormatsWhateverTheLanguage) {
   for (const char* name : {"LANG", "LC_TIME", "LC_NUMERIC"}) unsetenv(name);
 }
 
+TEST(Dates, HaveNoDotBehindAShortMonth) {
+  const FormatSettings german = FormatSettings::ForLocale("de_DE");
+  EXPECT_EQ(FormatDateTime("dd-mmm-yyyy", EncodeDate(2026, 9, 3), german), "03-Sept-2026");
+}
+
 TEST(Dates, GivesNoTextForNoDate) {
   EXPECT_EQ(ZRDateTimeToStr(0), "");
   EXPECT_EQ(ZRDateTimeToStr(kNoDate), "");
