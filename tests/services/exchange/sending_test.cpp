@@ -138,6 +138,16 @@ TEST_F(SendingTest, AStudyIsSentOnceByAProgramThatTellsOfNoImage) {
     EXPECT_EQ(Number("SELECT COUNT(*) FROM GET_TRANSMIT_STUDY"), waiting);
   }
   EXPECT_EQ(Number("SELECT SUM(NUMOBJECTS) FROM TRANSMITLOG"), 2);
+
+  // Another program had begun, which told.
+  for (const char* const image : {"1.1.1", "1.1.2"}) send(image);
+  Execute("EXECUTE PROCEDURE SET_TRANSMITLIST_THREAD(7, '" + Uid(1) + "', 1)");
+  Execute("EXECUTE PROCEDURE SET_TRANSMITDETAIL_STATUS('1.1.1', 7, 2)");
+  Execute("EXECUTE PROCEDURE RESET_TRANSMIT_THREADS(1)");
+  std::this_thread::sleep_for(std::chrono::milliseconds(2));
+  Execute("EXECUTE PROCEDURE SET_TRANSMITLIST_THREAD(7, '" + Uid(1) + "', 2)");
+  Execute("EXECUTE PROCEDURE TRANSMITSTUDY_COMPLETE('" + Uid(1) + "', 7, 1)");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM TRANSMITSTUDYLIST"), 0);
 }
 
 TEST_F(SendingTest, AnImageThatAProgramPassesOverHoldsUpNoOtherStudy) {
