@@ -23,4 +23,8 @@ Binary ReadTemplate(const std::string& file_uid);
 // Whether one of these bookmarks is in a template, which is opened once for each of its versions.
 bool HasBookmark(const std::string& file_uid, const std::vector<std::string>& names);
 
+// Whether an office can open a template that is there. Reports come without a letterhead that is no
+// document, such as a PDF.
+bool IsDocument(const std::string& file_uid);
+
 }  // namespace station

@@ -140,6 +140,25 @@ TEST_F(PageTest, ComeWithoutALetterheadThatIsNoDocument) {
     EXPECT_THAT(PagesOf(Render(admin_, "1.2.3.1.8.1", 17)),
                 AllOf(HasSubstr("3 mm"), Not(HasSubstr("PDF")), Not(HasSubstr("JFIF"))));
   }
+
+  // Likewise a new one that begins with a template.
+  std::ofstream(folder_ / "templates" / "chest.rtf") << ToText(MakeTemplate("Chest"));
+  Execute(
+      "INSERT INTO TEMPLATES (INTERNALTEMPLATEID, DOCTYPEID, TEMPLATEFILEUID)"
+      " VALUES (1, 1, 'chest.rtf')");
+  Execute(
+      "INSERT INTO FACILITYREPORTTEMPLATE (INTERNALFACILITYID, TEMPLATEFILENAME)"
+      " SELECT INTERNALFACILITYID, 'letterhead.rtf' FROM FACILITIES");
+  Execute("UPDATE PATIENTSTUDY SET INSTITUTIONNAME = 'City Clinic'");
+  auto& uses_letterhead = ViewerConfiguration().System().WordReportsUseImagingFacilityTemplate;
+  uses_letterhead.SetValue(true);
+  Binary begun;
+  std::string mime_type;
+  const TReturnError answer = CoReportRenderService(admin_).GetTemplateDataWithExportType(
+      kStudy, "P1", "chest.rtf", "", 17, begun, mime_type);
+  uses_letterhead.SetValue(false);
+  EXPECT_EQ(answer.ErrorCode, 0) << answer.ErrorString;
+  EXPECT_FALSE(begun.empty());
 }
 
 TEST_F(PageTest, OfAPieceOfHtmlHasNoTags) {
