@@ -168,7 +168,7 @@ std::string encode(std::string_view character, const CodeSet& set) {
   const bool fits =
       is_known && bytes.size() == set.width &&
       std::ranges::all_of(bytes, [&](char c) { return static_cast<std::uint8_t>(c) >= least; });
-  if (!fits) return set.term == kKanji ? makers_code(character) : std::string();
+  if (!fits) return {};
   if (!set.high)
     for (char& c : bytes) c &= 0x7f;
   return bytes;
@@ -338,6 +338,11 @@ std::optional<std::string> CharacterSet::from_utf8(std::string_view text, TextKi
     for (auto next = extensions_.begin(); bytes.empty() && next != extensions_.end(); ++next) {
       set = *next;
       bytes = encode(character, *set);
+    }
+    const auto kanji = std::ranges::find(extensions_, kKanji, &CodeSet::term);
+    if (bytes.empty() && kanji != extensions_.end()) {
+      set = *kanji;
+      bytes = makers_code(character);
     }
     if (bytes.empty()) return std::nullopt;
     switch_to(set);

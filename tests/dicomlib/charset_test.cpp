@@ -86,6 +86,8 @@ TEST(CharacterSets, LeaveOutWhatMeansNothingAndRefuseWhatTheyLack) {
   EXPECT_FALSE(CharacterSet("GBK").from_utf8("䶮"));
   EXPECT_FALSE(CharacterSet("GBK").from_utf8("€"));
   EXPECT_EQ(CharacterSet("GBK").from_utf8("王"), "\xcd\xf5");
+  const auto rare = CharacterSet("\\ISO 2022 IR 87\\ISO 2022 IR 159").from_utf8("濵");
+  EXPECT_TRUE(rare && rare->starts_with("\x1b$(D")) << "makers' codes are for what no set has";
   EXPECT_FALSE(CharacterSet("\\ISO 2022 IR 87").from_utf8("สมชาย"));
   EXPECT_FALSE(CharacterSet("\\ISO 2022 IR 13").from_utf8("Müller"));
   EXPECT_FALSE(CharacterSet("\\ISO 2022 IR 87").from_utf8("ﾔﾏﾀﾞ"));
