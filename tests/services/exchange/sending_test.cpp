@@ -743,7 +743,20 @@ TEST_F(SendingTest, RulesSayWhereAStudyGoes) {
     Execute("DELETE FROM ROUTINGLIST WHERE RULEID = '5'");
   }
 
-  // In any case, and whatever the station's title is today.
+  // In any case, and no letter for another one.
+  Execute("UPDATE PATIENTSTUDY SET ORIGINALRECEIVEDAETITLE = 'CT11'");
+  Insert("STUDYPLAYERLIST", {{"INTERNALSTUDYID", 1}, {"PLAYERTYPE", 1}, {"LASTNAME", "SMITH"}});
+  for (const auto& [column, criterion, expected] : {std::tuple{"RECEIVEDAETITLE", "ct11", 1},
+                                                    {"RECEIVEDAETITLE", "CT_1", 0},
+                                                    {"REFERRINGPHYSICIAN", "Smith", 1}}) {
+    rule(5, {{column, criterion}});
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM FIND_ROUTES('" + Uid(1) + "') WHERE RULEID = '5'"),
+              expected)
+        << criterion;
+    Execute("DELETE FROM ROUTINGLIST WHERE RULEID = '5'");
+  }
+
+  // Whatever the station's title is today.
   Execute("UPDATE SERVICELIST SET AETITLE = 'Ct_Room'");
   rule(7, {{"RECEIVEDAETITLE", "Ct_Room"}});
   for (const char* title : {"CT_ROOM", "CT_NEW"}) {
