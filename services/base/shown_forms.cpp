@@ -82,34 +82,6 @@ const Record* Find(const Identity& identity, const Records& list, const RecordPo
   return found == list.end() ? nullptr : found->Get();
 }
 
-// Departments and rooms have names, by which new ones are known as long as they
-// have no keys.
-const Identity* FindNamed(const Member& list) {
-  const Identity* const identity =
-      list.kind == ValueKind::RecordList ? FindIdentity(list.record) : nullptr;
-  return identity && identity->name ? identity : nullptr;
-}
-
-bool HasSameName(const Identity& identity, const Record& a, const Record& b) {
-  return Trim(In<std::string>(a, *identity.name)) == Trim(In<std::string>(b, *identity.name));
-}
-
-// Whether an entry may be another one that has got a new name. That one's own
-// entries may have changed, too, but for one.
-bool MayBeRenamed(const Identity& identity, const Record& a, const Record& b) {
-  return std::ranges::all_of(a.type().members, [&](const Member& member) {
-    if (&member == identity.keys.front() || &member == identity.name) return true;
-    const Identity* const named = FindNamed(member);
-    if (!named || IsSameMember(a, b, member)) return IsSameMember(a, b, member);
-    const Records& others = In<RecordList>(b, member).Elements();
-    return std::ranges::any_of(In<RecordList>(a, member).Elements(), [&](const RecordPointer& own) {
-      return std::ranges::any_of(others, [&](const RecordPointer& other) {
-        return own.Get() && other.Get() && HasSameName(*named, *own.Get(), *other.Get());
-      });
-    });
-  });
-}
-
 // Without entries, a group's issuers and a user's facilities limit nothing.
 bool IsLimit(const Record& record, const Member& member) {
   return member.kind == ValueKind::TextList ||
@@ -187,36 +159,41 @@ void MergeLists(const Identity& identity, bool is_limit, const Records& shown,
 void ShownForms::FindKeys(Record& form, std::int32_t owner, const NewEntries& known,
                           const Record* stored, NewEntries& found) {
   for (const Member& member : form.type().members) {
-    const Identity* const identity = FindNamed(member);
-    if (!identity || IsAbsentList(form, member)) continue;
+    const Identity* const identity =
+        member.kind == ValueKind::RecordList ? FindIdentity(member.record) : nullptr;
+    if (!identity || !identity->name || IsAbsentList(form, member)) continue;
     Records& entries = In<RecordList>(form, member).Elements();
     std::erase_if(entries, [](const RecordPointer& entry) { return !entry.Get(); });
     const auto key_of = [&](const RecordPointer& entry) -> std::int32_t& {
       return In<std::int32_t>(*entry.Get(), *identity->keys.front());
     };
-    const auto take_keys = [&](const NewEntries& candidates, const auto& is_same) {
+    const auto name_of = [&](const RecordPointer& entry) {
+      return Trim(In<std::string>(*entry.Get(), *identity->name));
+    };
+    const auto take_keys = [&](const NewEntries& candidates, bool by_name) {
       for (const RecordPointer& entry : entries) {
         if (key_of(entry) > 0) continue;
         const auto same = std::ranges::find_if(candidates, [&](const NewEntry& candidate) {
-          return is_same(*identity, *entry.Get(), *candidate.sent.Get()) &&
+          return candidate.list == &member && candidate.owner == owner &&
+                 (!by_name || candidate.name == name_of(entry)) &&
                  std::ranges::find(entries, candidate.key, key_of) == entries.end();
         });
-        if (same == candidates.end()) continue;
-        found.push_back({owner, same->key, entry});
-        key_of(entry) = same->key;
+        if (same != candidates.end()) key_of(entry) = same->key;
       }
     };
     Records rows;
     if (stored) rows = In<RecordList>(*stored, member).Elements();
-    if (std::ranges::any_of(entries, [&](const auto& entry) { return key_of(entry) < 1; })) {
-      NewEntries own, others;
-      std::ranges::copy_if(known, std::back_inserter(own), [&](const NewEntry& entry) {
-        return entry.owner == owner && &entry.sent.Get()->type() == member.record;
-      });
-      for (const RecordPointer& row : rows) others.push_back({owner, key_of(row), row});
-      take_keys(own, HasSameName);
-      take_keys(own, MayBeRenamed);
-      take_keys(others, HasSameName);
+    NewEntries others;
+    for (const RecordPointer& row : rows) {
+      others.push_back({&member, owner, key_of(row), name_of(row)});
+    }
+    const Records sent = entries;
+    take_keys(known, /*by_name=*/true);
+    take_keys(others, /*by_name=*/true);
+    take_keys(known, /*by_name=*/false);
+    for (std::size_t i = 0; i < entries.size(); ++i) {
+      if (key_of(sent[i]) > 0 || key_of(entries[i]) < 1) continue;
+      found.push_back({&member, owner, key_of(entries[i]), name_of(entries[i])});
     }
     for (const RecordPointer& entry : entries) {
       FindKeys(*entry.Get(), key_of(entry), known, station::Find(*identity, rows, entry), found);

@@ -66,12 +66,12 @@ class ShownForms {
 
  private:
   using Id = std::tuple<std::string, std::int32_t, std::int64_t>;  // session, key and version
-  // An entry that the form has sent without its key. `owner` is the key of the entry that it is in,
-  // or 0.
+  // An entry that the form has sent without its key.
   struct NewEntry {
-    std::int32_t owner;
+    const Member* list;
+    std::int32_t owner;  // the key of the entry that it is in, or 0
     std::int32_t key;
-    RecordPointer sent;
+    std::string name;
   };
   using NewEntries = std::vector<NewEntry>;
   struct Shown {
@@ -81,9 +81,9 @@ class ShownForms {
     std::list<const Id*>::iterator turn;
   };
   Id IdOf(const std::string& session, const Record& record) const;
-  // An entry that has only got another name since it was `known` is still the same. One that the
-  // station doesn't remember is the stored one of its name, unless the form has that one, too.
-  // Tells which have got a key.
+  // An entry without a key is the one of its name, among those that were sent without or those that
+  // are stored. The others have got new names, and come in the order in which they were sent. Tells
+  // which have got a key.
   static void FindKeys(Record& form, std::int32_t owner, const NewEntries& known,
                        const Record* stored, NewEntries& found);
   void Remember(const std::string& session, const Record& record, NewEntries entries)
