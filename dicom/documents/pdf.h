@@ -23,7 +23,10 @@ class VEXDRA_EXPORTED TZRPDFAttribute : public TDicomInfo {
   Text DocumentType{this, {0x311B, 0x1010}, {.creator = "Tolvane Document Type Identifier"}};
   Text ContentCreatorName{this, {0x0070, 0x0084}};
   // The document that this one replaces.
-  Text PredecessorSOPInstanceUID{this, {0x0008, 0x1155}, {.item = {0x0008, 0x2112}}};
+  Text PredecessorSOPInstanceUID{this, {0x0008, 0x1155}, {.item = reference::kSourceImage}};
+  // That one first, then those that it has replaced itself.
+  std::vector<std::string> PredecessorDocuments() const;
+  void AddPredecessor(const std::string& sop_instance_uid);
 
   bool IsPatientLevelDocument() const;
   void SetPatientLevelDocument(bool is_patient_level);

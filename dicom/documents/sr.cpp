@@ -35,8 +35,8 @@ bool TZRDicomSR::IsDiagnosticReport() const {
   return type.empty() || type == "DIAGNOSTIC REPORT" || type == "DIAGNOSTIC PRELIMINARY";
 }
 
-void TZRDicomSR::CreateRevisedVersion() {
-  SRAttribute.CreateRevisedVersion();
+void TZRDicomSR::CreateRevisedVersion(bool with_all_predecessors) {
+  SRAttribute.CreateRevisedVersion(with_all_predecessors);
   GenerateNewSOPInstanceUID();
   SetNewCreationDateTime();
   SRAttribute.SyncFromDataset();

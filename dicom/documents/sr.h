@@ -43,8 +43,9 @@ class VEXDRA_EXPORTED TZRDicomSR : public TZRDicomObject, public IZRDicomDocumen
 
   bool IsMammoTrackingDocument = false;  // set by the caller; it isn't stored
 
-  // Makes it a new report, neither complete nor signed, that replaces the one it was.
-  void CreateRevisedVersion();
+  // Makes it a new report, neither complete nor signed, that replaces the one it was, and maybe all
+  // that this one has replaced.
+  void CreateRevisedVersion(bool with_all_predecessors = false);
 
   // Moves the report into another study as an instance of its own, which remembers the one it was.
   void MakeNewIdenticalDocumentForStudy(const std::string& study_instance_uid);

@@ -33,9 +33,8 @@ void TPDFDicomImportModule::ProcessKindInfo(DbConnection& connection, TZRDicomOb
   AssignDocument(connection, row, pdf, kDiagnosticReport);
   row.AssignFieldValue("CREATORSNAME", pdf.PDFAttribute.ContentCreatorName());
   row.Post();
-  if (const std::string replaced = pdf.PDFAttribute.PredecessorSOPInstanceUID();
-      CanBeFound(replaced)) {
-    AddPredecessorDocument(connection, uid, replaced);
+  for (const std::string& replaced : pdf.PDFAttribute.PredecessorDocuments()) {
+    if (CanBeFound(replaced)) AddPredecessorDocument(connection, uid, replaced);
   }
 }
 

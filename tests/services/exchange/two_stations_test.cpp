@@ -5,6 +5,8 @@
 
 #include "contract/db_regeneration_service.h"
 #include "contract/object_storage_service.h"
+#include "contract/reportinfo.h"
+#include "contract/sign_report_service.h"
 #include "data/dicomtypes/dicom_dates.h"
 #include "gmock/gmock.h"
 #include "tests/services/served_station.h"
@@ -512,6 +514,37 @@ TEST_F(TwoStationsTest, ReportsStayInSightWhereTheirExamsAreReadTogether) {
   EXPECT_EQ(second_.Read(series),
             "1.2.3.1.1 1.2.3.1; 1.2.3.1.9 1.2.3.2; 1.2.3.2.1 1.2.3.2; 1.2.3.3.1 1.2.3.2;"
             " 1.2.3.3.9 1.2.3.2");
+}
+
+// The versions in between never reach the other one.
+TEST_F(TwoStationsTest, ADocumentThatIsFiledAnewTwiceReplacesItsFirstVersion) {
+  first_.Start();
+  second_.Start();
+  Store(first_, CTImage());
+  const auto pdf = MakePDF("1.2.3.1.9.1");
+  pdf->SetDocumentType("DIAGNOSTIC REPORT");
+  Store(first_, *pdf);
+  Store(first_, *MakeReport("1.2.3.1.9.2", QUENNIC_REPORT_BASIC_TEXT));
+  first_.Settle();
+  second_.Stop(SIGTERM);
+  for (std::string uid : {"1.2.3.1.9.1", "1.2.3.1.9.2"}) {
+    for (const char* const title : {"KNEE", "LEFT KNEE", "RIGHT KNEE"}) {
+      EXPECT_TRUE(first_.Ask<CoSRInfoService>([&](CoSRInfoService& reports) {
+        const std::string former = uid;
+        return reports.UpdateReportTypeAndTitle("1.2.3.1", former, 1, title, uid).ErrorCode == 0;
+      }));
+    }
+  }
+  second_.Start();
+  Settle();
+  for (ServedStation* const station : {&first_, &second_}) {
+    std::size_t waiting = 0;
+    EXPECT_TRUE(station->Ask<CoSignReportService>([&](CoSignReportService& reports) {
+      waiting = reports.GetReportsToSignList("1.2.3.1").size();
+      return true;
+    }));
+    EXPECT_EQ(waiting, 2u);
+  }
 }
 
 // What users do at one of them while the other one is down.
