@@ -450,11 +450,21 @@ bool WasStoredAs(DbConnection& connection, const DbRow& study,
     // Each station makes another ID for one who comes without.
     if (!arrived.IssuerOfPatientID.starts_with(kMadeIssuer)) return false;
   }
+  const auto was_called = [&](SqlName row) {
+    return Sql(
+        "%s AND %s.BIRTHDATE IS NOT DISTINCT FROM COALESCE(CAST(? AS TIMESTAMP), %s.BIRTHDATE)",
+        HasWholeName(row, NamesOf(arrived, {}).front()), row, BirthDate(arrived), row);
+  };
   DbStatement earlier(connection);
   earlier.Open(
       Sql("SELECT 1 FROM STUDYPATIENTHISTORY S WHERE S.INTERNALSTUDYID = ? AND %s"
-          " AND S.BIRTHDATE IS NOT DISTINCT FROM COALESCE(CAST(? AS TIMESTAMP), S.BIRTHDATE)",
-          key, HasWholeName("S", NamesOf(arrived, {}).front()), BirthDate(arrived)));
+          " UNION ALL SELECT 1 FROM PATIENTIDHISTORY H"
+          " JOIN PATIENTMODULE P ON P.INTERNALPATIENTID = H.INTERNALPATIENTID"
+          " AND (P.FAMILYNAME IS DISTINCT FROM H.FAMILYNAME OR"
+          " P.GIVENNAME IS DISTINCT FROM H.GIVENNAME)"
+          " WHERE H.INTERNALPATIENTID = ? AND H.ISSUEROFPATIENTID STARTING WITH ? AND %s",
+          key, was_called("S"), study.AsInteger("INTERNALPATIENTID"), std::string(kMadeIssuer),
+          was_called("H")));
   return earlier.Fetch();
 }
 

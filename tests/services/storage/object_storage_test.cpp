@@ -1644,18 +1644,32 @@ TEST_F(ObjectStorageTest, AnExamOfAPatientWithoutAnIDStaysWholeWhenAnotherStatio
 TEST_F(ObjectStorageTest, AnExamOfAPatientWithoutAnIDGoesWholeToTheOneWhoGetsIt) {
   AddReplica("OTHER");
   const CTImage there{.PatientID = ""};
-  Store(*there.Make());
-  const Binary image = TellOf(there.SOPInstanceUID());
-
-  ForgetAll();
+  const auto make = [](const CTImage& image) {
+    auto object = image.Make();
+    object->PatientAttribute.PatientsBirthDate = "";
+    return object;
+  };
   CTImage own = there;
   own.SeriesInstanceUID = "1.2.3.1.2";
-  Store(*own.Make());
-  GiveToNew("P9");
-  Hear(image);
-  EXPECT_EQ(Stored("SELECT S.STUDYINSTANCEUID, PATIENTID, COUNT(*) FROM PATIENTSTUDY S"
-                   " JOIN GENERALSERIES USING (INTERNALSTUDYID) GROUP BY 1, 2"),
-            "1.2.3.1 P9 2");
+  for (const bool is_only_named : {false, true}) {
+    ForgetAll();
+    Store(*make(there));
+    const Binary image = TellOf(there.SOPInstanceUID());
+
+    ForgetAll();
+    Store(*make(own));
+    if (is_only_named) {
+      Execute(
+          "UPDATE PATIENTMODULE SET PATIENTID = 'P9', FAMILYNAME = 'MILLER', GIVENNAME = 'EVE'");
+    } else {
+      GiveToNew("P9");
+    }
+    Hear(image);
+    EXPECT_EQ(Stored("SELECT S.STUDYINSTANCEUID, PATIENTID, COUNT(*) FROM PATIENTSTUDY S"
+                     " JOIN GENERALSERIES USING (INTERNALSTUDYID) GROUP BY 1, 2"),
+              "1.2.3.1 P9 2")
+        << is_only_named;
+  }
 }
 
 // Its images are on their way. Users of this station have corrected the patient later.
