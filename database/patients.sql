@@ -482,7 +482,8 @@ BEGIN
 END^
 
 -- Who has come under somebody else's ID goes out under it until a user has decided, as it came. Its owner,
--- whom the conflict names, may have another one by now, under which nobody else ever comes.
+-- whom the conflict names, may have another one by now, under which nobody else ever comes. Who came without
+-- an ID keeps the one that was made here: other stations would make another patient of each exam.
 CREATE OR ALTER PROCEDURE ARRIVED_PATIENTID (INTERNALPATIENTID INTEGER)
 RETURNS (PATIENTID VARCHAR(64), ISSUEROFPATIENTID VARCHAR(64))
 AS
@@ -493,7 +494,7 @@ BEGIN
         JOIN CONFLICTTABLE C ON C.NEWPATIENTID = P.PATIENTID
          AND C.NEWISSUEROFPATIENTID = P.ISSUEROFPATIENTID AND C.PATIENTIDCHANGED = 'Y'
         LEFT JOIN PATIENTIDHISTORY H ON H.INTERNALPATIENTID = P.INTERNALPATIENTID AND H.ISBORROWED = 'Y'
-       WHERE P.INTERNALPATIENTID = :INTERNALPATIENTID
+       WHERE P.INTERNALPATIENTID = :INTERNALPATIENTID AND C.CONFLICTINGPATIENTID <> ''
        ORDER BY IIF(H.PATIENTID = C.CONFLICTINGPATIENTID AND
                     H.ISSUEROFPATIENTID = C.CONFLICTINGISSUEROFPATIENTID, 0, 1)
         INTO PATIENTID, ISSUEROFPATIENTID
