@@ -52,9 +52,11 @@ constexpr const char* kObjectsSql = R"(
     FROM GENERALSERIES G
     JOIN SERIESOBJECTS O ON O.SERIESINSTANCEUID = G.SERIESINSTANCEUID AND O.FILEEXISTS = 'Y'
    WHERE G.INTERNALSTUDYID = :STUDY
-     AND O.SOPCLASSUID NOT IN ('1.2.840.10008.5.1.4.1.1.1.1.1', '1.2.840.10008.5.1.4.1.1.1.3.1')
-     AND (:FORPROCESSING = 'Y' OR O.SOPCLASSUID NOT IN ('1.2.840.10008.5.1.4.1.1.1.2.1',
-                                                        '1.2.840.10008.5.1.4.1.1.13.1.5')))";
+     AND COALESCE(O.SOPCLASSUID, '') NOT IN ('1.2.840.10008.5.1.4.1.1.1.1.1',
+                                             '1.2.840.10008.5.1.4.1.1.1.3.1')
+     AND (:FORPROCESSING = 'Y' OR
+          COALESCE(O.SOPCLASSUID, '') NOT IN ('1.2.840.10008.5.1.4.1.1.1.2.1',
+                                              '1.2.840.10008.5.1.4.1.1.13.1.5')))";
 
 constexpr const char* kCompressionSql = R"(
   SELECT FIRST 1 TRANSFERSYNTAX, LOSSYRATIO FROM COMPRESSIONSETTINGS

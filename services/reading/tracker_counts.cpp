@@ -63,7 +63,8 @@ constexpr char kImagesSql[] = R"(
              %s %s))";
 constexpr SqlName kWithoutScans = "AND COALESCE(G.MODALITY, '') <> 'HC'";
 constexpr SqlName kWithoutRawImages =
-    "AND O.SOPCLASSUID NOT IN ('1.2.840.10008.5.1.4.1.1.1.2.1', '1.2.840.10008.5.1.4.1.1.13.1.5')";
+    "AND COALESCE(O.SOPCLASSUID, '')"
+    " NOT IN ('1.2.840.10008.5.1.4.1.1.1.2.1', '1.2.840.10008.5.1.4.1.1.13.1.5')";
 
 struct ShownPlayer {
   TStudyPlayerType type;

@@ -61,8 +61,9 @@ constexpr const char* kOfStudy = R"(
    WHERE G.INTERNALSTUDYID = :STUDY
      AND COALESCE(D.ISPATIENTLEVELDOCUMENT, F.ISPATIENTLEVELDOCUMENT, 'N') <> 'Y'
      AND NOT EXISTS (SELECT 1 FROM STORAGEONLYSOPCLASS C WHERE C.SOPCLASSUID = O.SOPCLASSUID)
-     AND (:FORPROCESSING = 'Y' OR O.SOPCLASSUID NOT IN ('1.2.840.10008.5.1.4.1.1.1.2.1',
-                                                        '1.2.840.10008.5.1.4.1.1.13.1.5'))
+     AND (:FORPROCESSING = 'Y' OR
+          COALESCE(O.SOPCLASSUID, '') NOT IN ('1.2.840.10008.5.1.4.1.1.1.2.1',
+                                              '1.2.840.10008.5.1.4.1.1.13.1.5'))
    ORDER BY O.SERIESINSTANCEUID, O.OBJECTNUMBER)";
 
 constexpr const char* kFramesSql = R"(

@@ -76,6 +76,7 @@ class ImageQueryServiceTest : public ServiceTest {
 
 TEST_F(ImageQueryServiceTest, AnExamIsShownAsFarAsTheUserMaySeeIt) {
   Execute("UPDATE ROLELIST SET CANVIEWKEY = 'Y' WHERE ROLENAME = 'smith'");
+  Execute("UPDATE SERIESOBJECTS SET SOPCLASSUID = NULL WHERE SOPINSTANCEUID = '1.1.2'");
   EXPECT_THAT(Seen(Ask("smith")), ElementsAre("KO 1.1.3", "MR 1.1.1 1.1.2", "MR 1.1.3"));
   EXPECT_THAT(Ask("smith", "another patient"), IsEmpty());
 
