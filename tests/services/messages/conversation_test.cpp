@@ -589,6 +589,58 @@ TEST_F(ConversationTest, FoldersOfTheStationStayAndMessagesOfOthersMove) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM MESSAGEFOLDER WHERE PARENTFOLDERID IS NOT NULL"), 0);
 }
 
+TEST_F(ConversationTest, FoldersLieWhereUsersFindThem) {
+  struct Folder {
+    int id;
+    const char* name;
+    int place;
+  };
+  const auto post = [&](std::initializer_list<Folder> sent) {
+    TMessageFolderInfoList folders, saved, refused;
+    for (const Folder& each : sent) {
+      TMessageFolderInfo& folder = folders.Add();
+      folder.MessageFolderID = each.id;
+      folder.FolderName = each.name;
+      folder.ParentFolderID = each.place;
+    }
+    IntArray keys;
+    CoMessageService(admin_).PostMessageFolder(folders, {}, saved, refused, keys);
+    EXPECT_EQ(saved.size(), keys.size());
+    return std::pair<int, int>(saved.size(), refused.size());
+  };
+  const auto find = [&](const std::string& name) {
+    for (const TMessageFolderInfo& folder : CoMessageService(admin_).GetMessageFolderList())
+      if (folder.FolderName == name) return folder;
+    return TMessageFolderInfo();
+  };
+  // Two of one name are new in others that are new.
+  EXPECT_EQ(post({{-3, "MAY", -2},
+                  {-2, "2026", -1},
+                  {-1, "CASES", 0},
+                  {-5, "2026", -4},
+                  {-4, "TALKS", 0}}),
+            std::pair(5, 0));
+  EXPECT_EQ(find("MAY").ParentFolderName, "2026");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM MESSAGEFOLDER F JOIN MESSAGEFOLDER P"
+                   " ON P.MESSAGEFOLDERID = F.PARENTFOLDERID AND P.MESSAGEFOLDERNAME IN"
+                   " ('CASES', 'TALKS') WHERE F.MESSAGEFOLDERNAME = '2026'"),
+            2);
+  EXPECT_EQ(post({{-1, "CASES", 0}, {-2, "JUNE", -1}, {-3, "OPEN", -2}, {-4, "BILLS", 0}}),
+            std::pair(1, 3))
+      << "what was to lie in a folder whose name is taken waits for that one";
+  // To callers that mean nothing by -1, the second isn't in the first.
+  EXPECT_EQ(post({{-1, "A", -1}, {-2, "B", -1}}), std::pair(2, 0));
+  EXPECT_EQ(find("B").ParentFolderID, 0);
+
+  const int a = find("A").MessageFolderID, b = find("B").MessageFolderID;
+  EXPECT_EQ(post({{a, "A", b}}), std::pair(1, 0));
+  EXPECT_EQ(post({{b, "B", a}}), std::pair(0, 1)) << "nobody would find either of them";
+  EXPECT_EQ(post({{b, "B", a}, {a, "A", 0}}), std::pair(2, 0));
+  EXPECT_EQ(find("B").ParentFolderName, "A");
+  EXPECT_EQ(post({{b, "B", 99}}), std::pair(1, 0)) << "a colleague has deleted that one";
+  EXPECT_EQ(find("B").ParentFolderID, 0);
+}
+
 TEST_F(ConversationTest, TheAddressBookOffersWhoCanBeReached) {
   Execute(
       "UPDATE USERLIST SET FIRSTNAME = 'Robert', CELLPHONE = '5551234567', COUNTRY = 'us'"
