@@ -1673,6 +1673,17 @@ TEST_F(ObjectStorageTest, AnExamOfAPatientWithoutAnIDGoesWholeToTheOneWhoGetsIt)
   }
 }
 
+TEST_F(ObjectStorageTest, AStationIsToldOfANewIDAlsoOnceSomebodyElseHasTheOldOne) {
+  StoreNextUnderNewID();
+  Store(*CTImage{.PatientsName = "Miller^Karl",
+                 .StudyInstanceUID = "1.2.3.3",
+                 .SeriesInstanceUID = "1.2.3.3.1"}
+             .Make());
+  Execute("DELETE FROM REPLICATIONOBJECTQUEUE");
+  Hear(Bytes(*CTImage{.StudyInstanceUID = "1.2.3.4", .SeriesInstanceUID = "1.2.3.4.1"}.Make()));
+  EXPECT_EQ(Stored("SELECT SOPINSTANCEUID FROM REPLICATIONOBJECTQUEUE"), "1.2.3.4.1");
+}
+
 // Other stations would take each exam for one of a new patient.
 TEST_F(ObjectStorageTest, CopiesBearTheIDOfWhomTheDeskHasRegisteredWithoutOne) {
   TPatientRegistrationInfo person, registered;
