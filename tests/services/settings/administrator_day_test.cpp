@@ -127,6 +127,16 @@ TEST_F(AdministratorDayTest, AnOlderFormOfAStationLeavesItWhereAColleagueHasMove
   EXPECT_TRUE(scanner.SendServiceSupport);
 }
 
+TEST_F(AdministratorDayTest, AStationThatIsSentToAgainKeepsTheSettingsForIt) {
+  TStationServiceInfo archive = Station("Archive");
+  archive.SendServiceCompression1 = 4;
+  for (const bool is_sent_to : {true, false, true}) {
+    archive.SendServiceSupport = is_sent_to;
+    archive = PostStations({archive}).saved[0];
+  }
+  EXPECT_EQ(Stations(admin)[0].SendServiceCompression1, 4);
+}
+
 TEST_F(AdministratorDayTest, StationsAreMadeRenamedAndKeptWhileTheyAreNeeded) {
   TStationServiceInfo web = Station("Archive");
   web.GeneralServiceStationType = 1;
