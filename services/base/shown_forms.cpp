@@ -317,15 +317,39 @@ void ShownLists::Note(const std::string& session, const RecordList& list) {
   shown_.push_back({session, list});
 }
 
-void ShownLists::NoteAgain(const std::string& session, const RecordList& list) {
-  if (Find(session)) Note(session, list);
+void ShownLists::NoteAgain(const std::string& session, const RecordList& form,
+                           const RecordList& left) {
+  const std::optional<RecordList> shown = Find(session);
+  if (!shown) return;
+  RecordList list = form;
+  for (const RecordPointer& entry : shown->Elements()) {
+    if (!FindEntry(form, entry) && FindEntry(left, entry)) list.Elements().push_back(entry);
+  }
+  Note(session, list);
+}
+
+void ShownLists::Remove(const std::string& session, std::string_view key) {
+  std::optional<RecordList> shown = Find(session);
+  if (!shown) return;
+  std::erase_if(shown->Elements(), [&](const RecordPointer& entry) {
+    return entry.Get() && In<std::string>(*entry.Get(), key_) == key;
+  });
+  Note(session, *shown);
 }
 
 void ShownLists::Update(const std::string& session, RecordList& form, const RecordList& stored) {
-  const std::optional<RecordList> shown = Find(session);
+  std::optional<RecordList> shown = Find(session);
   if (!shown) return;
+  // What the session has added since, by itself, is as the form has it.
+  for (const RecordPointer& entry : stored.Elements()) {
+    if (!FindEntry(*shown, entry) && FindEntry(form, entry)) shown->Elements().push_back(entry);
+  }
   MergeLists({{&key_}, nullptr}, /*is_limit=*/false, shown->Elements(), stored.Elements(),
              form.Elements());
+}
+
+const Record* ShownLists::FindEntry(const RecordList& list, const RecordPointer& entry) const {
+  return station::Find({{&key_}, nullptr}, list.Elements(), entry);
 }
 
 std::optional<RecordList> ShownLists::Find(const std::string& session) {

@@ -106,7 +106,10 @@ class ShownLists {
 
   void Note(const std::string& session, const RecordList& list);
   // After a save, for a form that stays open. Does nothing if the session hadn't read the list.
-  void NoteAgain(const std::string& session, const RecordList& list);
+  // Callers may save some entries only; the others are then among those `left`.
+  void NoteAgain(const std::string& session, const RecordList& form, const RecordList& left = {});
+  // The session has deleted this entry, and may put it back.
+  void Remove(const std::string& session, std::string_view key);
   void Update(const std::string& session, RecordList& form, const RecordList& stored);
 
  private:
@@ -116,6 +119,7 @@ class ShownLists {
     RecordList list;
   };
   std::optional<RecordList> Find(const std::string& session);
+  const Record* FindEntry(const RecordList& list, const RecordPointer& entry) const;
 
   const Member& key_;
   Mutex mutex_;

@@ -350,7 +350,7 @@ class TMessageService : public ClinicalDocumentOperations {
 
  private:
   TMailboxInfoList Noted(const TMailboxInfoList& mailboxes) {
-    mailbox_forms.Note(SessionGUID(), mailboxes);
+    if (HasRight("ISADMIN")) mailbox_forms.Note(SessionGUID(), mailboxes);
     return mailboxes;
   }
 

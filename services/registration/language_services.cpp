@@ -81,7 +81,8 @@ class TPatientDefaultLanguagesService : public TZRSecureRemoteADODataModule,
   TDBPostResultInfo PostPatientDefaultLanguages(
       const TLanguageListInfo& ALanguageListInfo) override {
     TLanguageListInfo languages = ALanguageListInfo;
-    language_lists.Update(SessionGUID(), languages, ReadLanguages());
+    const TLanguageListInfo stored = ReadLanguages();
+    language_lists.Update(SessionGUID(), languages, stored);
     const TDBPostResultInfo result = WriteScope([&](TDBPostResultInfo&) {
       for (const TLanguageInfo& language : std::as_const(languages)) {
         Execute(*this, {"UPDATE LANGUAGES SET DISPLAYINGUI = ? WHERE ID = ?", language.DisplayInGUI,
@@ -89,7 +90,7 @@ class TPatientDefaultLanguagesService : public TZRSecureRemoteADODataModule,
       }
     });
     if (result.Status == TDBResultStatus::dbrsSuccess) {
-      language_lists.NoteAgain(SessionGUID(), ALanguageListInfo);
+      language_lists.NoteAgain(SessionGUID(), ALanguageListInfo, stored);
     }
     return result;
   }

@@ -43,7 +43,8 @@ class TServiceTasksService : public TZRSecureRemoteADODataModule, public IServic
   TDBPostResultInfo PostServiceTasks(const TServiceTaskInfoList& ServiceTaskList) override {
     TServiceTaskInfoList tasks = ServiceTaskList;
     std::erase_if(tasks.Elements(), [](const RecordPointer& task) { return !task.Get(); });
-    task_lists.Update(SessionGUID(), tasks, ReadTasks());
+    const TServiceTaskInfoList stored = ReadTasks();
+    task_lists.Update(SessionGUID(), tasks, stored);
     tasks = Sorted(std::move(tasks), &TServiceTaskInfo::Name);
     const TDBPostResultInfo result = WriteScope([&](TDBPostResultInfo&) {
       for (const TServiceTaskInfo& task : std::as_const(tasks)) {
@@ -52,7 +53,7 @@ class TServiceTasksService : public TZRSecureRemoteADODataModule, public IServic
       }
     });
     if (result.Status == TDBResultStatus::dbrsSuccess) {
-      task_lists.NoteAgain(SessionGUID(), ServiceTaskList);
+      task_lists.NoteAgain(SessionGUID(), ServiceTaskList, stored);
     }
     return result;
   }

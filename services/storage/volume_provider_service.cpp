@@ -128,15 +128,17 @@ class TVolumeProviderService : public TZRSecureRemoteADODataModule, public IVolu
   // Only users who may change the volumes see their keys.
   VolumeArray GetVolumes() override {
     VolumeArray volumes = ReadVolumes(VolumeListQuery);
-    if (!HasRight("ISADMIN")) {
+    if (HasRight("ISADMIN")) {
+      volume_lists.Note(SessionGUID(), volumes);
+    } else {
       for (TVolumeInfo& volume : volumes) volume.AccountKey.clear();
     }
-    volume_lists.Note(SessionGUID(), volumes);
     return volumes;
   }
 
   void Delete(const std::string& VolumeID) override {
     ChangeScope([&] { DeleteVolume.Execute({{"VOLUMEID", VolumeID}}); });
+    volume_lists.Remove(SessionGUID(), VolumeID);
   }
 
   // A volume that comes without its key keeps the one it has. One that somebody has added since the

@@ -104,6 +104,14 @@ TEST_F(ServiceTasksTest, AnOlderScheduleKeepsWhatAColleagueHasPlanned) {
     EXPECT_EQ(stored[0].Frequency, 3);
     EXPECT_EQ(stored[1].Frequency, frequency);
   }
+
+  // One by one, too.
+  for (const auto& [task, frequency] : {std::pair{0, 5}, {1, 0}}) {
+    TServiceTaskInfoList changed;
+    changed.Add(older[task]).Frequency = frequency;
+    EXPECT_EQ(service.PostServiceTasks(changed).ErrorMessage, "");
+    EXPECT_EQ(colleague.GetServiceTasks()[task].Frequency, frequency);
+  }
 }
 
 TEST_F(ServiceTasksTest, TasksTellHowTheyWent) {

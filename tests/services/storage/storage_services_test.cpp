@@ -95,6 +95,18 @@ TEST_F(StorageServicesTest, VolumesAreKeptWithTheirKeys) {
   older[1].ID = "DISK";
   service.Update(older);
 
+  // A program may delete and add volumes by themselves before it saves the list.
+  volumes = service.GetVolumes();
+  for (const TVolumeInfo& volume : std::as_const(volumes)) service.Delete(volume.ID);
+  service.Add("OWN", folder_ / "own", 5, "", "", 0);
+  volumes.Add(Volume("OWN", folder_ / "own"));
+  service.Update(volumes);
+  volumes = service.GetVolumes();
+  ASSERT_THAT(volumes, SizeIs(3));
+  EXPECT_EQ(volumes[2].ReservedSpace, 0);
+  volumes.Delete(2);
+  service.Update(volumes);
+
   // Nothing is saved of what can't be used.
   EXPECT_THROW(service.Update(Volumes({Volume("A", "a"), Volume("A", "b")})), EROException);
   TVolumeInfo cloud = Volume("A", "https://x.example/c");
