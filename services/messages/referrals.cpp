@@ -52,12 +52,9 @@ ZRWSCCDOrganizerData ReadPlace(DbClient& db, int facility_id) {
 }
 
 std::string FullName(const ZRWSCCDPersonData& person) {
-  std::string name;
-  for (const std::string& part :
-       {person.Prefix, person.FirstName, person.MiddleName, person.LastName, person.Suffix}) {
-    if (!part.empty()) name += (name.empty() ? "" : " ") + part;
-  }
-  return name;
+  return TZRDicomName{person.LastName, person.FirstName, person.MiddleName,
+                      person.Prefix,   person.Suffix,    {}}
+      .FullName();
 }
 
 // What people read in the in-box.

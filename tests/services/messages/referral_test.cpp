@@ -318,6 +318,37 @@ TEST_F(ReferralTest, NobodyRefersInAColleaguesName) {
   EXPECT_EQ(Latest().FromUserAddress, "EVE");
 }
 
+TEST_F(ReferralTest, TellsTheDeskAllThatItNeedsToArrangeTheAppointment) {
+  const int house = AddUser("House");
+  Execute(
+      "UPDATE USERLIST SET FIRSTNAME = 'Greg', NAMEPREFIX = 'Dr.', CELLPHONE = '555-7'"
+      " WHERE USERNAME = 'House'");
+  Insert("FACILITIES", {{"INTERNALFACILITYID", 5}, {"FACILITYNAME", "EAST"}, {"IMAGING", "Y"}});
+  Insert("FACILITIES", {{"INTERNALFACILITYID", 6}, {"FACILITYNAME", "WARD"}});
+  TRISStudyTypeSummaryInfoList types;
+  for (const char* code : {"MRKNEE", "CTHEAD"}) {
+    TRISStudyTypeSummaryInfo& type = types.Add();
+    type.StudyTypeCode = code;
+    type.StudyTypeDescription = "Left";
+    type.AuthorizationNumber = std::string("A-") + code;
+  }
+  ASSERT_EQ(CoMessageService(admin_)
+                .PostReferralMessage(0, "", {}, EncodeDate(2026, 3, 9), true, "DOE", "JANE",
+                                     EncodeDate(1960, 1, 2), "555-1", "Pain", 5, house, 6, types)
+                .ErrorMessage,
+            "");
+  EXPECT_EQ(Latest().MessageText,
+            "Referral information: \r\n\r\nPatient: JANE DOE\r\n\r\nBirth Date: " +
+                ZRDateTimeToStr(EncodeDate(1960, 1, 2)) +
+                "\r\n\r\nContact Number: 555-1\r\n\r\nImaging Facility: EAST"
+                "\r\n\r\nAuthorization Number: A-MRKNEE"
+                "\r\n\r\nReferral Inbox Requested at : " +
+                ZRDateTimeToStr(EncodeDate(2026, 3, 9)) +
+                "\r\n\r\nReferring Physician: House^Greg^^Dr.\r\n\r\nContact Number: 555-7"
+                "\r\n\r\nReferring Facility: WARD\r\n\r\nRequested Study: MRKNEE,Left\r\n"
+                "Requested Study: CTHEAD,Left\r\nReason for Study: Pain");
+}
+
 TEST_F(ReferralTest, ReadsUsersWithoutShowingThemToTheSession) {
   const int house = AddUser("House");
   CoUserInfoService admin{admin_}, colleague{LogIn("admin")};
