@@ -195,6 +195,8 @@ TFacilityInfo ReadFacility(DbClient& db, int id) {
   HandOut(ReadAll(db, kRooms, {"WHERE INTERNALFACILITYID = ? ORDER BY ROOMTYPE, ROOM", id}),
           &TRoomInfo::InternalDeptID, facility.DepartmentList,
           &TDepartmentInfo::InternalDepartmentID, &TDepartmentInfo::RoomList);
+  for (TDepartmentInfo& department : facility.DepartmentList)
+    if (department.RoomList.empty()) department.RoomList = {};  // as its callers know it
   return facility;
 }
 

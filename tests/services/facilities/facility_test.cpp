@@ -394,6 +394,9 @@ TEST_F(FacilityTest, RoomsMoveWithWhatStandsInThem) {
   Execute("DELETE FROM APPOINTMENTS");
   EXPECT_EQ(facilities_.UpdateFacility(east, true, false).ErrorMessage, "");
   EXPECT_EQ(Number("SELECT COUNT(*) FROM RESOURCES"), 0);
+  east = facilities_.GetFacility(id);
+  ASSERT_THAT(east.DepartmentList, SizeIs(1));
+  EXPECT_FALSE(east.DepartmentList[0].RoomList.IsPresent());
 }
 
 TEST_F(FacilityTest, WhatStandsInNewRoomsStaysWhenTheirFormIsSavedAgain) {
