@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "dicom/image/image.h"
 #include "dicom/pstate/presentation_state.h"
 #include "dicomlib/pstate/presentation_state.h"
 #include "foundation/text.h"
@@ -194,8 +195,11 @@ void TZRPSAttribute::EditLayer(std::size_t layer,
 
 QuennicApplicability TZRPSAttribute::GetGraphicLayerApplicability(std::size_t layer) const {
   const char* const name = State()->layers.getGraphicLayerName(layer);
-  return name && state_->annotations.isImageReferencedInGraphicObject(name) ? QUENNIC_CURRENT_FRAME
-                                                                            : QUENNIC_ALL_IMAGES;
+  if (!name || !state_->annotations.isImageReferencedInGraphicObject(name)) {
+    return QUENNIC_ALL_IMAGES;
+  }
+  const bool has_frames = image_ && image_->ImageAttribute.NumberOfFrames() > 1;
+  return has_frames ? QUENNIC_CURRENT_FRAME : QUENNIC_CURRENT_IMAGE;
 }
 
 void TZRPSAttribute::SetApplyEntireFrameset(std::size_t layer, bool apply_entire_frameset) {

@@ -171,7 +171,8 @@ struct VEXDRA_EXPORTED TZRPSAttribute : TZRPSDisplayAttributes {
   void SetGraphicLayerRecommendedDisplayValueRGB(std::size_t layer, std::uint16_t red,
                                                  std::uint16_t green, std::uint16_t blue);
   void RemoveGraphicLayerRecommendedDisplayValue(std::size_t layer, bool rgb, bool monochrome);
-  // Whether what the frame shows of the layer is for all images or for the frame alone.
+  // Whether what the frame shows of the layer is for all images, or for it alone: of a film for the
+  // frame, else for the image.
   QuennicApplicability GetGraphicLayerApplicability(std::size_t layer) const;
   void SetApplyEntireFrameset(std::size_t layer, bool apply_entire_frameset);
 

@@ -619,6 +619,15 @@ TEST_F(PresentationStateTest, AnAngleInOnePieceIsTwoLines) {
   EXPECT_FALSE(read->IsModified());
 }
 
+TEST_F(PresentationStateTest, TellsWhatALayerIsFor) {
+  state_.AddGraphicLayer("A", "");
+  EXPECT_EQ(state_.GetGraphicLayerApplicability(0), QUENNIC_ALL_IMAGES);
+  state_.AddGraphicObject(0, MakeLine(1));
+  EXPECT_EQ(state_.GetGraphicLayerApplicability(0), QUENNIC_CURRENT_IMAGE) << "it has one frame";
+  state_.SetApplyEntireFrameset(0, true);
+  EXPECT_EQ(state_.GetGraphicLayerApplicability(0), QUENNIC_ALL_IMAGES);
+}
+
 TEST_F(PresentationStateTest, TellsPicturesWhatToDo) {
   state_.SharpnessDegree = 0.5;
   std::vector<PSChange> told;
