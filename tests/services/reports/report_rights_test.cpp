@@ -547,10 +547,13 @@ TEST_F(ReportRightsTest, AreTakenBackAlsoWhileTheQueueChanges) {
        std::initializer_list<std::pair<int, std::string>>{{1, kDraft}, {2, kDraft}, {2, kSigned}}) {
     Insert("TRANSMITLIST", {{"SERVICEID", station},
                             {"STUDYINSTANCEUID", std::string(kStudy)},
-                            {"SOPINSTANCEUID", uid}});
+                            {"SOPINSTANCEUID", uid},
+                            {"STATUS", uid == kDraft ? 2 : 0}});  // sent, with others to follow
   }
   CoSignReportService(ServerConnection()).UpdateSignedReportTarget(kDraft, kSigned);
-  EXPECT_EQ(Number("SELECT COUNT(*) FROM TRANSMITLIST WHERE SOPINSTANCEUID = '1.2.3.1.8.2'"), 2);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM TRANSMITLIST WHERE SOPINSTANCEUID = '1.2.3.1.8.2'"
+                   " AND STATUS = 0"),
+            2);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM TRANSMITLIST"), 2) << "not the draft, too";
   EXPECT_EQ(Number("SELECT COUNT(*) FROM AMENDMENTREQUEST"
                    " WHERE TARGETSOPINSTANCEUID = '1.2.3.1.8.2'"),
