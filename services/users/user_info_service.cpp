@@ -1,5 +1,7 @@
 #include "contract/user_info_service.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <array>
 
@@ -38,9 +40,26 @@ ShownForms detailed_forms{TUser::Type, "UserID", {}, 10'000};  // listed with al
 ShownForms role_forms{TRole::Type, "RoleID"};
 ShownForms group_forms{TGroup::Type, "GroupID"};
 
+std::string NeedsAdmin(std::string_view change, std::string_view record) {
+  return fmt::format("You cannot {} a {} without the 'Admin' privilege", change, record);
+}
+
 class TUserInfoService : public TZRSecureRemoteADODataModule, public IUserInfoService {
  public:
   TUserInfoService() : TZRSecureRemoteADODataModule({.always_verify = true}) {}
+
+  // Front ends know these refusals by their class, and show their text.
+  void Authorize(const Operation& operation) override {
+    try {
+      TZRSecureRemoteADODataModule::Authorize(operation);
+    } catch (const EZRRemoteException&) {
+      for (const std::string record : {"Role", "Group", "User"}) {
+        RefuseIf(operation.name == "SaveAndReturnUpdated" + record, NeedsAdmin("update", record));
+        RefuseIf(operation.name == "Delete" + record, NeedsAdmin("delete", record));
+      }
+      throw;
+    }
+  }
 
   TUserInfo GetUser(int AUserID) override {
     const TUserInfo user = Shown(ReadUserInfo(*this, AUserID));
@@ -268,8 +287,7 @@ class TUserInfoService : public TZRSecureRemoteADODataModule, public IUserInfoSe
       return role;
     };
     const std::string name = with_others_changes().RoleName;
-    RefuseIf(!Administrator(AnAdminUserID),
-             "You cannot update a Role without the 'Admin' privilege");
+    RefuseIf(!Administrator(AnAdminUserID), NeedsAdmin("update", "Role"));
     RefuseIf(Trim(name).empty(), "Cannot update a Role missing a Role name.");
     const Ref<TRole> namesake = RoleCalled(name);
     RefuseIf(namesake && namesake->RoleID != AModifiedRole.RoleID,
@@ -297,8 +315,7 @@ class TUserInfoService : public TZRSecureRemoteADODataModule, public IUserInfoSe
     const TGroup group = with_others_changes();
     const std::string& name = group.GroupName;
     const TVisibilitySpecifier& visible = *group.VisibilitySpecifier;
-    RefuseIf(!Administrator(AnAdminUserID),
-             "You cannot update a Group without the 'Admin' privilege");
+    RefuseIf(!Administrator(AnAdminUserID), NeedsAdmin("update", "Group"));
     RefuseIf(Trim(name).empty() || group.DefaultRoleID <= 0,
              "You cannot update a Group missing a Group name or Default Role reference.");
     RefuseIf(visible.StatusStart > visible.StatusEnd,
@@ -319,8 +336,7 @@ class TUserInfoService : public TZRSecureRemoteADODataModule, public IUserInfoSe
 
   Ref<TDetailedUser> SaveAndReturnUpdatedUser(const TUser& AModifiedUser,
                                               int AnAdminUserID) override {
-    RefuseIf(!Administrator(AnAdminUserID),
-             "You cannot update a User without the 'Admin' privilege");
+    RefuseIf(!Administrator(AnAdminUserID), NeedsAdmin("update", "User"));
     const MutexLock turn(naming);
     const auto with_others_changes = [&] {
       TUser user = AModifiedUser;
@@ -367,19 +383,19 @@ class TUserInfoService : public TZRSecureRemoteADODataModule, public IUserInfoSe
 
   void DeleteRole(int ARoleID, int AnAdminUserID) override {
     const Ref<TDetailedUser> admin = Administrator(AnAdminUserID);
-    RefuseIf(!admin, "You cannot delete a Role without the 'Admin' privilege");
+    RefuseIf(!admin, NeedsAdmin("delete", "Role"));
     RefuseIf(ARoleID == admin->RoleID, "You cannot delete a Role to which your Group belongs.");
     DeleteUnlessUsed("ROLELIST", "ROLEID", ARoleID);
   }
   void DeleteGroup(int AGroupID, int AnAdminUserID) override {
     const Ref<TDetailedUser> admin = Administrator(AnAdminUserID);
-    RefuseIf(!admin, "You cannot delete a Group without the 'Admin' privilege");
+    RefuseIf(!admin, NeedsAdmin("delete", "Group"));
     RefuseIf(AGroupID == admin->GroupID, "You cannot delete a Group to which you belong.");
     DeleteUnlessUsed("GROUPLIST", "GROUPID", AGroupID);
   }
   void DeleteUser(int AUserID, int AnAdminUserID) override {
     const Ref<TDetailedUser> admin = Administrator(AnAdminUserID);
-    RefuseIf(!admin, "You cannot delete a User without the 'Admin' privilege");
+    RefuseIf(!admin, NeedsAdmin("delete", "User"));
     RefuseIf(AUserID == admin->UserID, kOwnRecord);
     ChangeScope([&] { DeleteUserRow(*this, AUserID, Editor()); });
   }

@@ -79,7 +79,8 @@ TEST_F(RightsTest, NoServiceLetsSomebodyWithoutTheRightIn) {
         } catch (const std::exception& refusal) {
           EXPECT_THAT(refusal.what(),
                       AnyOf(HasSubstr("needs the right " + std::string(operation.right)),
-                            HasSubstr("is for the station itself")))
+                            HasSubstr("is for the station itself"),
+                            HasSubstr("without the 'Admin' privilege")))
               << service << "." << operation.name;
         }
         ++refused;
@@ -157,7 +158,7 @@ TEST_F(RightsTest, UsersCannotMakeThemselvesAdministrators) {
       [&] { smith.KickOffUser("admin"); },
       [&] { smith.GetAllUserIntegration(admin_id); },
   };
-  for (const auto& way : ways) EXPECT_THROW(way(), EROException) << &way - ways;
+  for (const auto& way : ways) EXPECT_THROW(way(), EStationError) << &way - ways;
 
   // With the right to edit users, but not those with more rights.
   Execute("UPDATE ROLELIST SET CANEDITUSER = 'Y' WHERE ROLENAME = 'smith'");

@@ -23,8 +23,10 @@ class RolesTest : public ServiceTest {
   const int admin_id = Number("SELECT USERID FROM USERLIST WHERE ROLEID = 1");
   CoUserInfoService admin{LogIn("admin")};
   CoUserInfoService smith{LogIn("smith")};
-  const testing::Matcher<std::function<void()>> needs_right =
-      ThrowsMessage<EROException>(HasSubstr("needs the right ISADMIN"));
+  static testing::Matcher<std::function<void()>> NeedsAdmin(const std::string& change) {
+    return ThrowsMessage<EUserGroupRoleService>(
+        HasSubstr("You cannot " + change + " without the 'Admin' privilege"));
+  }
 };
 
 TEST_F(RolesTest, RolesAreFoundByNameAndByTheirRights) {
@@ -63,8 +65,8 @@ TEST_F(RolesTest, AdministratorsDeleteWhatIsNeitherUsedNorTheirOwn) {
   const auto refused = [](const char* reason) {
     return ThrowsMessage<EUserGroupRoleService>(HasSubstr(reason));
   };
-  EXPECT_THAT([&] { smith.DeleteUser(admin_id, smith_id); }, needs_right);
-  EXPECT_THAT([&] { smith.DeleteRole(role, admin_id); }, needs_right);
+  EXPECT_THAT([&] { smith.DeleteUser(admin_id, smith_id); }, NeedsAdmin("delete a User"));
+  EXPECT_THAT([&] { smith.DeleteRole(role, admin_id); }, NeedsAdmin("delete a Role"));
   EXPECT_THAT([&] { admin.DeleteUser(admin_id, admin_id); }, refused("your own User"));
   EXPECT_THAT([&] { admin.DeleteRole(1, admin_id); }, refused("your Group belongs"));
   EXPECT_THAT([&] { admin.DeleteGroup(own_group, admin_id); }, refused("which you belong"));
@@ -321,8 +323,10 @@ TEST_F(RolesTest, RolesAndGroupsAreSavedByAdministrators) {
   const auto refused = [](const char* reason) {
     return ThrowsMessage<EUserGroupRoleService>(HasSubstr(reason));
   };
-  EXPECT_THAT([&] { smith.SaveAndReturnUpdatedRole(role, smith_id, 0); }, needs_right);
-  EXPECT_THAT([&] { smith.SaveAndReturnUpdatedGroup(group, smith_id); }, needs_right);
+  EXPECT_THAT([&] { smith.SaveAndReturnUpdatedRole(role, smith_id, 0); },
+              NeedsAdmin("update a Role"));
+  EXPECT_THAT([&] { smith.SaveAndReturnUpdatedGroup(group, smith_id); },
+              NeedsAdmin("update a Group"));
   role.RoleName = "smith";
   EXPECT_THAT([&] { admin.SaveAndReturnUpdatedRole(role, admin_id, 0); }, refused("conflicts"));
   group.GroupName = "smith";

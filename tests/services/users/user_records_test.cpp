@@ -368,7 +368,7 @@ TEST_F(UserRecordsTest, ADetailedUserIsSavedWithoutLossOfWhatItLacks) {
   user.UserPassword = "";
   EXPECT_THAT([&] { admin.SaveAndReturnUpdatedUser(user, admin_id); }, refused("Password"));
   EXPECT_THAT([&] { admin.SaveAndReturnUpdatedUser(user, smith_id); }, refused("'Admin'"));
-  EXPECT_THROW(smith.SaveAndReturnUpdatedUser(user, smith_id), EROException);
+  EXPECT_THAT([&] { smith.SaveAndReturnUpdatedUser(user, smith_id); }, refused("'Admin'"));
 }
 
 TEST_F(UserRecordsTest, ExamsGoOnToNameAUserWhoIsGoneByTheLastName) {
