@@ -2,6 +2,7 @@
 
 #include <optional>
 
+#include "host/exceptions.h"
 #include "services/base/table.h"
 #include "services/priors/matching_rules.h"
 
@@ -45,6 +46,12 @@ int StoreRule(DbClient& db, const RuleTable<R>& table, const R& rule) {
     } while (table.rules.Contains(db, key));
   }
   return table.rules.Insert(db, rule, {{table.key, key}});
+}
+
+// Throws EExceptionMsg if the rule is gone.
+template <class R>
+void UpdateRule(DbClient& db, const RuleTable<R>& table, const R& rule) {
+  if (!table.rules.Update(db, rule)) throw EExceptionMsg("The rule has been deleted.");
 }
 
 template <class R>

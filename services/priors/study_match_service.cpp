@@ -84,7 +84,7 @@ class TStudyMatchService : public TZRSecureRemoteADODataModule, public IStudyMat
   }
   void UpdateConstraintField(const TConstraintField& AConstraintField) override {
     CheckField(AConstraintField);
-    kConstraintFields.rules.Update(*this, AConstraintField);
+    UpdateRule(*this, kConstraintFields, AConstraintField);
   }
   void DeleteConstraintField(int AFieldID) override {
     kConstraintFields.rules.Delete(*this, AFieldID);
@@ -97,7 +97,7 @@ class TStudyMatchService : public TZRSecureRemoteADODataModule, public IStudyMat
     return StoreRule(*this, kConstraints, AConstraint);
   }
   void UpdateConstraint(const TConstraint& AConstraint) override {
-    kConstraints.rules.Update(*this, AConstraint);
+    UpdateRule(*this, kConstraints, AConstraint);
   }
   void DeleteConstraint(int AConstraintID) override {
     kConstraints.rules.Delete(*this, AConstraintID);
@@ -116,7 +116,7 @@ class TStudyMatchService : public TZRSecureRemoteADODataModule, public IStudyMat
     return StoreRule(*this, kMatchingGroups, AMatchingGroup);
   }
   void UpdateMatchingGroup(const TMatchingGroup& AMatchingGroup) override {
-    kMatchingGroups.rules.Update(*this, AMatchingGroup);
+    UpdateRule(*this, kMatchingGroups, AMatchingGroup);
   }
   void DeleteMatchingGroup(int AGroupID) override { kMatchingGroups.rules.Delete(*this, AGroupID); }
   MatchingGroupArray GetMatchingGroups(int AModelID) override {
@@ -135,7 +135,7 @@ class TStudyMatchService : public TZRSecureRemoteADODataModule, public IStudyMat
   }
   void UpdateQueryModel(const TQueryModel& AQueryModel) override {
     CheckTags(AQueryModel);
-    kQueryModels.rules.Update(*this, AQueryModel);
+    UpdateRule(*this, kQueryModels, AQueryModel);
   }
   void DeleteQueryModel(int AModelID) override { kQueryModels.rules.Delete(*this, AModelID); }
   QueryModelArray GetQueryModels() override { return ReadRules(*this, kQueryModels); }

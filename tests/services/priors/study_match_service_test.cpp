@@ -149,6 +149,7 @@ TEST_F(StudyMatchTest, AdministratorsOrderAndUnlinkRules) {
   EXPECT_THAT(of_model(2), ElementsAre(groups[1]));
   rules.DeleteMatchingGroup(groups[1]);
   EXPECT_THAT(of_model(2), IsEmpty());
+  EXPECT_THROW(rules.UpdateMatchingGroup(last), std::exception) << "somebody has deleted it";
   model.QueryTags = "PatientID,StudyDate";
   EXPECT_THROW(rules.UpdateQueryModel(model), std::exception) << "how many weeks?";
   EXPECT_NE(rules.StoreQueryModel({}), 2);
