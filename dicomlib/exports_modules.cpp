@@ -1,4 +1,6 @@
 #include <algorithm>
+#include <cstddef>
+#include <cstdint>
 #include <initializer_list>
 #include <span>
 #include <string_view>
@@ -117,15 +119,17 @@ struct Read {
   void operator()(double* number) const { *number = GetFloat64Element(item, tag); }
 };
 
-// Without an object the outputs are cleared.
+// Where there is no object or item to read, the outputs are cleared. Those from `optional` on keep
+// what the caller has preset.
 bool read(_DcmFileFormatHnd* object, std::span<const Field> fields,
-          std::initializer_list<Output> outputs) {
+          std::initializer_list<Output> outputs, std::size_t optional = SIZE_MAX) {
   const auto read_from = [&](DcmItem* dataset) {
-    const Field* field = fields.data();
+    std::size_t i = 0;
     for (const Output& output : outputs) {
-      DcmItem* item = field->is_nested() ? GetSequenceItem(dataset, field->sequence) : dataset;
-      std::visit(Read{item, field->tag}, output);
-      ++field;
+      const Field& field = fields[i];
+      DcmItem* item = field.is_nested() ? GetSequenceItem(dataset, field.sequence) : dataset;
+      if (item || i < optional) std::visit(Read{item, field.tag}, output);
+      ++i;
     }
     return true;
   };
@@ -178,7 +182,8 @@ bool DCMGetPatient(_DcmFileFormatHnd* object, const char** name, const char** id
                    const char** other_ids) {
   return read(object, kPatient,
               {name, id, issuer_of_id, birth_date, sex, address, country, telephone, language_code,
-               insurance_plan_code, other_ids});
+               insurance_plan_code, other_ids},
+              /*optional=*/5);
 }
 
 bool DCMSetPatient(_DcmFileFormatHnd* object, const char* name, const char* id,
@@ -203,7 +208,8 @@ bool DCMGetStudy(_DcmFileFormatHnd* object, const char** study_uid, const char**
       object, kStudy,
       {study_uid, date, time, study_id, accession_number, referring_physician, description,
        status_id, comments, priority_id, route_of_admissions, comments_again, current_location,
-       transcriber, physicians_of_record, performing_physician, reading_physicians, operators});
+       transcriber, physicians_of_record, performing_physician, reading_physicians, operators},
+      /*optional=*/14);
 }
 
 bool DCMSetStudy(_DcmFileFormatHnd* object, const char* study_uid, const char* date,
@@ -254,7 +260,8 @@ bool DCMGetMPPSSeries(_DcmFileFormatHnd* object, const char** scheduled_step_id,
   return read(object, kMPPSSeries,
               {scheduled_step_id, scheduled_step_description, protocol_code, protocol_coding_scheme,
                performed_step_id, start_date, start_time, performed_step_description,
-               station_ae_title, station_name});
+               station_ae_title, station_name},
+              /*optional=*/8);
 }
 
 bool DCMSetMPPSSeries(_DcmFileFormatHnd* object, const char* scheduled_step_id,
@@ -362,7 +369,8 @@ bool DCMSetUSFrameofReference(_DcmFileFormatHnd* object, uint32_t min_x0, uint32
 
 bool DCMGetImageLevel(_DcmFileFormatHnd* object, const char** sop_instance_uid,
                       int32_t* instance_number, const char** sop_class_uid) {
-  return read(object, kImageLevel, {sop_instance_uid, instance_number, sop_class_uid}) &&
+  return read(object, kImageLevel, {sop_instance_uid, instance_number, sop_class_uid},
+              /*optional=*/2) &&
          DCMTagItemPresent(DCMGetDICOMDataset(object), 0x0020, 0x0013);
 }
 

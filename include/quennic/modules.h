@@ -1,9 +1,9 @@
 /* The attributes of a whole module in one call, each in an argument of its own.
  *
  * Reading: texts are null and numbers 0 where the attribute is missing. Texts belong to the library
- * and stay until the element changes or is asked for again. A null object gives false.
- * Writing: an attribute is replaced; a null or empty text leaves an empty one. A null object gives
- * false. */
+ * and stay until the element changes or is asked for again. Optional ones, the last of each list,
+ * keep what was preset where there is no object, or no item of their sequence.
+ * Writing replaces; a null or empty text leaves an empty one. A null object gives false. */
 #ifndef QUENNIC_MODULES_H
 #define QUENNIC_MODULES_H
 

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <array>
 #include <cstring>
 #include <numeric>
@@ -70,6 +71,36 @@ TEST_F(Modules, ClearAllOutputsWithoutAnObject) {
   EXPECT_FALSE(DCMGetSeries(nullptr, &t[0], &t[1], &number, &t[3], &t[4], &t[5]));
   EXPECT_EQ(t[5], nullptr);
   EXPECT_EQ(number, 0);
+}
+
+// Callers preset what few objects have.
+TEST_F(Modules, KeepPresetOutputsThatHaveNoPlace) {
+  std::array<const char*, 18> t;
+  const auto kept = [&] {
+    return std::ranges::count_if(t, [](auto text) { return text != nullptr; });
+  };
+  int32_t number = 7;
+  for (const bool has_object : {false, true}) {
+    _DcmFileFormatHnd* from = has_object ? object.get() : nullptr;
+    t.fill("preset");
+    EXPECT_EQ(DCMGetPatient(from, &t[0], &t[1], &t[2], &t[3], &t[4], &t[5], &t[6], &t[7], &t[8],
+                            &t[9], &t[10]),
+              has_object);
+    EXPECT_EQ(t[4], nullptr);
+    EXPECT_EQ(t[5] != nullptr, !has_object);
+    EXPECT_STREQ(t[8], "preset") << "the code of a sequence without items";
+    EXPECT_EQ(t[10] != nullptr, !has_object);
+  }
+  t.fill("preset");
+  EXPECT_FALSE(DCMGetStudy(nullptr, &t[0], &t[1], &t[2], &t[3], &t[4], &t[5], &t[6], &t[7], &t[8],
+                           &t[9], &t[10], &t[11], &t[12], &t[13], &t[14], &t[15], &t[16], &t[17]));
+  EXPECT_EQ(kept(), 4);
+  t.fill("preset");
+  EXPECT_FALSE(DCMGetMPPSSeries(nullptr, &t[0], &t[1], &t[2], &t[3], &t[4], &t[5], &t[6], &t[7],
+                                &t[8], &t[9]));
+  EXPECT_EQ(kept(), 18 - 8);
+  EXPECT_FALSE(DCMGetImageLevel(nullptr, &t[0], &number, &t[8]));
+  EXPECT_STREQ(t[8], "preset");
 }
 
 TEST_F(Modules, OfImagesKeepWhatTheyMust) {
