@@ -160,7 +160,6 @@ void ForEachDocument(const TReportStudyInfo& study,
 void ListDocuments(TReportStudyInfo& study) {
   ForEachDocument(study, [&](const TSRKOObjectDescriptor& document) {
     TReportInfoItem& item = study.ReportInfoList.Add();
-    item.StudyInstanceUID = study.StudyInstanceUID;
     item.SOPInstanceUID = document.SOPInstanceUID;
     item.SeriesInstanceUID = document.SeriesInstanceUID;
     item.ReportDateTime = document.LastRevisedDate;
