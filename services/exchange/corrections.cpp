@@ -500,6 +500,8 @@ class Correction {
     if (told_.patient > 0 || here_.patient > 0 || !(has_missed_name() || has_merged_name())) {
       return false;
     }
+    // Here the one who has the ID is called so, and users decide whether the two are one.
+    if (keeps_patient_) return false;
     taken_.patient = TimeOfRevision(info_.SeriesObjectAttribute).value_or(0);
     return true;
   }

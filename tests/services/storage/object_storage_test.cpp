@@ -1397,6 +1397,14 @@ TEST_F(ObjectStorageTest, AStationIsToldOfTheNameThatItsImagesHaveNoLonger) {
     Store(*next.Make());
     Hear(told);
     EXPECT_EQ(Stored("SELECT GIVENNAME FROM PATIENTMODULE"), "JANE") << is_merged;
+
+    // Where somebody else has the ID and that name, only a merge says that the two are one.
+    ForgetAll();
+    for (const CTImage& image : {ct_, next}) Store(*image.Make());
+    Hear(told);
+    EXPECT_EQ(Stored("SELECT GIVENNAME FROM PATIENTSTUDY"
+                     " JOIN PATIENTMODULE USING (INTERNALPATIENTID) ORDER BY STUDYINSTANCEUID"),
+              is_merged ? "JANE; JANE" : "JANE; EVE");
   }
 }
 
