@@ -39,38 +39,37 @@ const T& In(const Record& record, const Member& member) {
 
 // What tells which record of a list it is.
 struct Identity {
-  std::vector<const Member*> keys;
+  const Member* key;   // without one, there is only one such record
   const Member* name;  // of records that have one each
 };
 
 // Users change these records member by member, and lists of them entry by
 // entry. Others, such as a person, go as a whole.
-const Identity* FindIdentity(const RecordType* type) {
-  const auto by = [](const RecordType& its_type, std::string_view name, auto... keys) {
-    return std::pair{&its_type, Identity{{its_type.Find(keys)...}, its_type.Find(name)}};
+const Identity* FindIdentity(const Record& form, const Member& member) {
+  const auto by = [](const RecordType& its_type, std::string_view name, std::string_view key) {
+    return std::pair{&its_type, Identity{its_type.Find(key), its_type.Find(name)}};
   };
   static const std::map<const RecordType*, Identity> all{
-      by(TVisibilitySpecifier::Type, ""),
+      by(TVisibilitySpecifier::Type, "", ""),
       by(TPatientVisitInfo::Type, "", "InternalVisitID"),
       by(TDepartmentInfo::Type, "DepartmentName", "InternalDepartmentID"),
       by(TRoomInfo::Type, "Room", "InternalRoomID"),
-      by(TUserFacilityInfo::Type, "", "InternalFacilityID", "InternalUserID"),
+      by(TUserFacilityInfo::Type, "", "InternalFacilityID"),
       by(TMailboxUserInfo::Type, "", "UserID"),
       by(TMailboxAddressInfo::Type, "", "MessagingAddress")};
-  const auto found = all.find(type);
+  // Here, the facility that an entry names may be another one: it comes from that one's form.
+  static const Identity user_of_facility{TUserFacilityInfo::Type.Find("InternalUserID"), nullptr};
+  if (member.record == &TUserFacilityInfo::Type && &form.type() == &TFacilityInfo::Type) {
+    return &user_of_facility;
+  }
+  const auto found = all.find(member.record);
   return found == all.end() ? nullptr : &found->second;
 }
 
 bool IsSameEntry(const Identity& identity, const Record& a, const Record& b) {
-  bool is_same = identity.keys.empty();
-  for (const Member* const key : identity.keys) {
-    if (key->kind == ValueKind::Text) return In<std::string>(a, *key) == In<std::string>(b, *key);
-    const auto one = In<std::int32_t>(a, *key), other = In<std::int32_t>(b, *key);
-    if (one < 1 || other < 1) continue;  // a user's list of facilities may leave out the user
-    if (one != other) return false;
-    is_same = true;
-  }
-  return is_same;
+  if (!identity.key) return true;
+  if (identity.key->kind == ValueKind::Text) return IsSameMember(a, b, *identity.key);
+  return In<std::int32_t>(a, *identity.key) > 0 && IsSameMember(a, b, *identity.key);
 }
 
 using Records = Values<RecordPointer>;
@@ -118,7 +117,7 @@ void Merge(Record& form, const Record& shown, const Record& stored, const Member
         IsLimit(form, member),
         [](const Texts& list, const std::string& text) { return list.IndexOf(text) >= 0; });
   }
-  const Identity* const identity = FindIdentity(member.record);
+  const Identity* const identity = FindIdentity(form, member);
   if (!identity || IsAbsentList(form, member)) return;
   if (member.kind == ValueKind::Record) {
     Record* const part = In<RecordPointer>(form, member).Get();
@@ -160,12 +159,12 @@ void ShownForms::FindKeys(Record& form, std::int32_t owner, const NewEntries& kn
                           const Record* stored, NewEntries& found) {
   for (const Member& member : form.type().members) {
     const Identity* const identity =
-        member.kind == ValueKind::RecordList ? FindIdentity(member.record) : nullptr;
+        member.kind == ValueKind::RecordList ? FindIdentity(form, member) : nullptr;
     if (!identity || !identity->name || IsAbsentList(form, member)) continue;
     Records& entries = In<RecordList>(form, member).Elements();
     std::erase_if(entries, [](const RecordPointer& entry) { return !entry.Get(); });
     const auto key_of = [&](const RecordPointer& entry) -> std::int32_t& {
-      return In<std::int32_t>(*entry.Get(), *identity->keys.front());
+      return In<std::int32_t>(*entry.Get(), *identity->key);
     };
     const auto name_of = [&](const RecordPointer& entry) {
       return Trim(In<std::string>(*entry.Get(), *identity->name));
@@ -344,12 +343,12 @@ void ShownLists::Update(const std::string& session, RecordList& form, const Reco
   for (const RecordPointer& entry : stored.Elements()) {
     if (!FindEntry(*shown, entry) && FindEntry(form, entry)) shown->Elements().push_back(entry);
   }
-  MergeLists({{&key_}, nullptr}, /*is_limit=*/false, shown->Elements(), stored.Elements(),
+  MergeLists({&key_, nullptr}, /*is_limit=*/false, shown->Elements(), stored.Elements(),
              form.Elements());
 }
 
 const Record* ShownLists::FindEntry(const RecordList& list, const RecordPointer& entry) const {
-  return station::Find({{&key_}, nullptr}, list.Elements(), entry);
+  return station::Find({&key_, nullptr}, list.Elements(), entry);
 }
 
 std::optional<RecordList> ShownLists::Find(const std::string& session) {

@@ -303,6 +303,15 @@ TEST_F(FacilityTest, WhatACallerSendsIsSavedWhereNoFormHasShownIt) {
   EXPECT_EQ(users(), 0u);
   update(facilities_, form);
   EXPECT_THAT(colleague.GetFacility(id).DepartmentList, SizeIs(2));
+
+  // A user who comes from another facility's form.
+  form.UserFacilityList = with_user.UserFacilityList;
+  form.UserFacilityList[0].InternalFacilityID = id + 1;
+  update(facilities_, form);
+  EXPECT_EQ(users(), 1u);
+  form.UserFacilityList.clear();
+  update(facilities_, form);
+  EXPECT_EQ(users(), 0u);
 }
 
 TEST_F(FacilityTest, ChangesAndGoesWhereTheFolderOfLetterheadsIsNotThere) {
