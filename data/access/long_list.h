@@ -1,7 +1,8 @@
 #pragma once
 
 #include <algorithm>
-#include <ranges>
+#include <cstddef>
+#include <span>
 
 #include "data/access/sql.h"
 
@@ -11,14 +12,13 @@ namespace station {
 // IsIn("S.STUDYINSTANCEUID", uids). The database takes no more than 1,500 in one list.
 template <class Values>
 Sql IsIn(SqlName column, const Values& values) {
-  constexpr std::ptrdiff_t kLongestList = 1500;
+  constexpr std::size_t kLongestList = 1500;
   TSQLSubCriteria any;
-  auto rest = std::ranges::subrange(values.begin(), values.end());
+  std::span rest(values);
   do {
-    const auto part = std::min<std::ptrdiff_t>(kLongestList, std::ranges::ssize(rest));
-    any.AddOptionalCriteria(
-        {"%s IN %s", column, InList(std::ranges::subrange(rest.begin(), rest.begin() + part))});
-    rest.advance(part);
+    const auto part = rest.first(std::min(kLongestList, rest.size()));
+    any.AddOptionalCriteria({"%s IN %s", column, InList(part)});
+    rest = rest.subspan(part.size());
   } while (!rest.empty());
   return {"(%s)", any.SQLSubCriteria()};  // its parts hold together beside other conditions
 }
