@@ -288,9 +288,7 @@ void ShownForms::Update(const std::string& session, Record& form, const Record& 
 void ShownForms::Update(const std::string& session, RecordList& forms, const RecordList& stored) {
   for (const RecordPointer& form : forms.Elements()) {
     for (const RecordPointer& row : stored.Elements()) {
-      if (form.Get() && IsSameMember(*form.Get(), *row.Get(), key_)) {
-        Update(session, *form.Get(), *row.Get());
-      }
+      if (form.Get()) Update(session, *form.Get(), *row.Get());
     }
   }
 }

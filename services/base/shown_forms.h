@@ -46,6 +46,13 @@ class ShownForms {
   void Note(const std::string& session, const Record& record);
   void Note(const std::string& session, const RecordList& records);
 
+  // Gives the form what is stored by now, where it is as it was shown. Of lists, and of parts
+  // such as a group's limits, that goes for each entry. One that has come without its key, by which
+  // others know it, gets that first.
+  void Update(const std::string& session, Record& form, const Record& stored);
+  // For records that are saved together.
+  void Update(const std::string& session, RecordList& forms, const RecordList& stored);
+
   // After a save, for a form that stays open. Does nothing if the session hadn't read it.
   void NoteAgain(const std::string& session, const Record& record);
   // For a form that isn't told the keys that its new entries have got. `saved` has them.
@@ -56,13 +63,6 @@ class ShownForms {
 
   // Whether the session has been shown what is stored, apart from lists that it hasn't asked for.
   bool IsAsShown(const std::string& session, const Record& stored);
-
-  // Gives the form what is stored by now, where it is as it was shown. Of lists, and of parts
-  // such as a group's limits, that goes for each entry. One that has come without its key, by which
-  // others know it, gets that first.
-  void Update(const std::string& session, Record& form, const Record& stored);
-  // For records that are saved together.
-  void Update(const std::string& session, RecordList& forms, const RecordList& stored);
 
  private:
   using Id = std::tuple<std::string, std::int32_t, std::int64_t>;  // session, key and version
@@ -100,17 +100,20 @@ class ShownForms {
 
 // The same for a list that is saved as a whole: what others have added to it since the session has
 // read it stays, and what they have taken out of it doesn't come back.
+//
+//   ShownLists lists{TVolumeInfo::Type, "ID"};
 class ShownLists {
  public:
   ShownLists(const RecordType& type, std::string_view key) : key_(*type.Find(key)) {}
 
   void Note(const std::string& session, const RecordList& list);
-  // After a save, for a form that stays open. Does nothing if the session hadn't read the list.
+  // Before a save: gives the list what is stored by now, entry by entry.
+  void Update(const std::string& session, RecordList& form, const RecordList& stored);
+  // After it, for a form that stays open. Does nothing if the session hadn't read the list.
   // Callers may save some entries only; the others are then among those `left`.
   void NoteAgain(const std::string& session, const RecordList& form, const RecordList& left = {});
   // The session has deleted this entry, and may put it back.
   void Remove(const std::string& session, std::string_view key);
-  void Update(const std::string& session, RecordList& form, const RecordList& stored);
 
  private:
   static constexpr std::size_t kMostLists = 100;

@@ -27,6 +27,17 @@ constexpr int kInbox = 1;
 constexpr int kSent = 3;
 constexpr int kDeleted = 4;
 
+TMailboxInfoList Mailbox(int id, const std::string& name, const std::string& address,
+                         int user = 0) {
+  TMailboxInfoList list;
+  TMailboxInfo& box = list.Add();
+  box.MailboxID = id;
+  box.MailboxName = name;
+  if (!address.empty()) box.AddressList.Add().MessagingAddress = address;
+  if (user > 0) box.UserList.Add().UserID = user;
+  return list;
+}
+
 class ConversationTest : public StoringTest {
  protected:
   struct Person {
@@ -711,27 +722,18 @@ TEST_F(ConversationTest, MessagesOutliveTheirMailbox) {
          {{"DIRECTADDRESS", "desk@direct"}, {"INTERNALUSERID", -1}, {"INTERNALFACILITYID", 901}});
   EXPECT_THAT(CoMessageService(admin_).GetUnlinkedRegisteredDirectAddressList("desk", {}),
               SizeIs(1));
-  TMailboxInfoList boxes;
-  TMailboxInfo& box = boxes.Add();
-  box.MailboxID = -1;
-  box.MailboxName = "NEW BOX";
-  box.UserList.Add().UserID = eve.id;
-  box.AddressList.Add().MessagingAddress = "desk@direct";
-  CoMessageService(admin_).PostMailbox(boxes, {}, saved, refused, keys);
+  CoMessageService(admin_).PostMailbox(Mailbox(-1, "NEW BOX", "desk@direct", eve.id), {}, saved,
+                                       refused, keys);
   EXPECT_THAT(cid.Sees(), SizeIs(1));
   EXPECT_THAT(eve.Sees(), SizeIs(1));
 }
 
 TEST_F(ConversationTest, AMailboxThatIsRenamedInASummaryKeepsItsMembers) {
-  TMailboxInfoList boxes, saved, refused;
+  TMailboxInfoList saved, refused;
   IntArray keys;
-  TMailboxInfo& box = boxes.Add();
-  box.MailboxID = -1;
-  box.MailboxName = "CT";
-  box.UserList.Add().UserID = Number("SELECT USERID FROM USERLIST WHERE USERNAME = 'admin'");
-  box.AddressList.Add().MessagingAddress = "ct@direct";
+  const int admin = Number("SELECT USERID FROM USERLIST WHERE USERNAME = 'admin'");
   CoMessageService messages(admin_);
-  messages.PostMailbox(boxes, {}, saved, refused, keys);
+  messages.PostMailbox(Mailbox(-1, "CT", "ct@direct", admin), {}, saved, refused, keys);
   const auto post_summary = [&](const auto& change) {
     TMailboxInfoList summaries = messages.GetMailboxSummaryList();
     for (TMailboxInfo& each : summaries) change(each);
@@ -747,15 +749,10 @@ TEST_F(ConversationTest, AMailboxThatIsRenamedInASummaryKeepsItsMembers) {
 TEST_F(ConversationTest, AnOlderFormOfAMailboxKeepsWhomAColleagueHasAddedAndRemoved) {
   TMailboxInfoList boxes, saved, refused;
   IntArray keys;
-  TMailboxInfo& box = boxes.Add();
-  box.MailboxID = -1;
-  box.MailboxName = "CT";
-  box.UserList.Add().UserID = ann.id;
   CoMessageService messages(admin_), colleague(LogIn("admin"));
-  messages.PostMailbox(boxes, {}, saved, refused, keys);
+  messages.PostMailbox(Mailbox(-1, "CT", "", ann.id), {}, saved, refused, keys);
   ASSERT_THAT(saved, SizeIs(1));
   TMailboxInfoList older = saved;  // the form that has added it
-  boxes = {};
   boxes.Add(colleague.GetMailboxDetail(older[0].MailboxID)).UserList[0].UserID = bob.id;
   colleague.PostMailbox(boxes, {}, saved, refused, keys);
   older[0].Description = "Room 2";
@@ -812,41 +809,33 @@ TEST_F(ConversationTest, AMailboxCanBeChangedWhoseAddressSeveralPracticesRegiste
 }
 
 TEST_F(ConversationTest, AnAddressBelongsToOneMailbox) {
-  const auto mailbox = [](int id, const std::string& name, const std::string& address) {
-    TMailboxInfoList list;
-    TMailboxInfo& box = list.Add();
-    box.MailboxID = id;
-    box.MailboxName = name;
-    box.AddressList.Add().MessagingAddress = address;
-    return list;
-  };
   TMailboxInfoList saved, refused;
   IntArray keys;
   CoMessageService messages(admin_);
-  messages.PostMailbox(mailbox(-1, "A", "a@direct"), {}, saved, refused, keys);
+  messages.PostMailbox(Mailbox(-1, "A", "a@direct"), {}, saved, refused, keys);
   ASSERT_THAT(saved, SizeIs(1));
   const int a = saved[0].MailboxID;
   TMailboxInfoList none, next;
   EXPECT_EQ(
-      messages.PostMailbox(mailbox(-2, "B", "A@Direct"), {}, none, refused, keys).ErrorMessage,
+      messages.PostMailbox(Mailbox(-2, "B", "A@Direct"), {}, none, refused, keys).ErrorMessage,
       "A@Direct is already in mailbox: A");
-  EXPECT_EQ(messages.PostMailbox(mailbox(-2, "B", "a@direct"), {a}, next, refused, keys).Status,
+  EXPECT_EQ(messages.PostMailbox(Mailbox(-2, "B", "a@direct"), {a}, next, refused, keys).Status,
             TDBResultStatus::dbrsSuccess);
 
   constexpr int kReferrals = -100;
   EXPECT_EQ(messages
-                .PostMailbox(mailbox(kReferrals, "REFERRALS", "a@direct"), {next[0].MailboxID},
+                .PostMailbox(Mailbox(kReferrals, "REFERRALS", "a@direct"), {next[0].MailboxID},
                              none, refused, keys)
                 .ErrorMessage,
             "");
-  TMailboxInfoList renamed = mailbox(kReferrals, "ORDERS", "a@direct");
-  renamed.Add(mailbox(-1, "REFERRALS", "b@direct")[0]);
+  TMailboxInfoList renamed = Mailbox(kReferrals, "ORDERS", "a@direct");
+  renamed.Add(Mailbox(-1, "REFERRALS", "b@direct")[0]);
   EXPECT_EQ(messages.PostMailbox(renamed, {}, none, refused, keys).ErrorMessage, "")
       << "a new one can have the former name";
   for (const auto& [address, saved_whole] :
        {std::pair<std::string, bool>("r@direct", true), {std::string(300, 'x'), false}}) {
     const TDBPostResultInfo result =
-        messages.PostMailbox(mailbox(kReferrals, "ORDERS", address), {}, none, refused, keys);
+        messages.PostMailbox(Mailbox(kReferrals, "ORDERS", address), {}, none, refused, keys);
     EXPECT_EQ(result.Status == TDBResultStatus::dbrsSuccess, saved_whole);
   }
   EXPECT_EQ(Number("SELECT COUNT(*) FROM MAILBOXADDRESS WHERE MESSAGINGADDRESS = 'r@direct'"), 1);
@@ -854,7 +843,7 @@ TEST_F(ConversationTest, AnAddressBelongsToOneMailbox) {
   AtOnce(8, [&](int i) {
     TMailboxInfoList new_ones, others;
     IntArray temporary;
-    CoMessageService(admin_).PostMailbox(mailbox(-1, "C" + std::to_string(i), "c@direct"), {},
+    CoMessageService(admin_).PostMailbox(Mailbox(-1, "C" + std::to_string(i), "c@direct"), {},
                                          new_ones, others, temporary);
   });
   EXPECT_EQ(Number("SELECT COUNT(*) FROM MAILBOXADDRESS WHERE MESSAGINGADDRESS = 'c@direct'"), 1);
