@@ -5,16 +5,19 @@
 
 #include "dicom/pstate/presentation_state.h"
 #include "dicomlib/pstate/presentation_state.h"
+#include "foundation/text.h"
 
 namespace station {
 namespace {
 
+// Blanks around a name aren't stored.
 bool HasName(const quennic::PSFilterObject& filter, const std::string& name) {
   std::int32_t type = 0, sum = 0;
   std::int16_t size = 0;
   const char* stored = nullptr;
   const std::int32_t* kernel = nullptr;
-  return filter.getFilter(type, stored, sum, size, kernel).good() && stored && name == stored;
+  return filter.getFilter(type, stored, sum, size, kernel).good() && stored &&
+         Trim(name) == Trim(stored);
 }
 
 // Other programs may write several with one name.

@@ -883,6 +883,9 @@ TEST_F(PresentationStateTest, OfFiltersWithOneNameTheLastGoes) {
   state_.DeleteFilter("SOFT");
   ASSERT_EQ(state_.Filters().size(), 1u);
   EXPECT_EQ(state_.Filters()[0].Size, 3);
+  state_.AddFilter({FilterMedian, 5, {}, "SOFT "});  // the blank isn't stored
+  ASSERT_EQ(state_.Filters().size(), 1u);
+  EXPECT_EQ(state_.Filters()[0].Size, 5);
 }
 
 // They hand on private attributes without a word of what those are.
