@@ -18,7 +18,7 @@ using enum TStudyPlayerType;
 
 constexpr const char* kPeopleSql = R"(
     SELECT P.PLAYERTYPE, COALESCE(U.USERID, -1) AS INTERNALUSERID, %s, U.ID AS NPI, U.EMAIL,
-           U.USERNAME, U.DIRECTADDRESS, R.CANACCESSMESSAGING, U.GROUPID,
+           U.USERNAME, U.DIRECTADDRESS, R.CANACCESSMESSAGING, COALESCE(U.GROUPID, -1) AS GROUPID,
            COALESCE(F.INTERNALFACILITYID, -1) AS "FACILITYINFO.INTERNALFACILITYID",
            F.FACILITYNAME AS "FACILITYINFO.FACILITYNAME", F.EMAIL AS "FACILITYINFO.EMAIL",
            U.BUSINESSPHONE, U.FAXNUMBER AS "FACILITYINFO.FAXNUMBER",
@@ -129,7 +129,7 @@ bool HasRole(DbClient& db, const Named& person, int study) {
 void ReadPeople(DbClient& db, TPatientStudyInfo& study) {
   for (const auto& [role, member] : kRoles) {
     Person& nobody = *(study.*member);
-    nobody.InternalUserID = -1;
+    nobody.InternalUserID = nobody.GroupID = -1;
     nobody.FacilityInfo->InternalFacilityID = -1;
   }
   study.ConsultingPhysicians.MakePresent();

@@ -112,6 +112,7 @@ TEST_F(StudyFormTest, ANewStudyIsReadBackAsItWasFilledIn) {
   EXPECT_EQ(read.ReadingPhysician->UserName, "READER");
   EXPECT_EQ(read.ReferringPhysician->FacilityInfo->FacilityName, "North");
   EXPECT_EQ(read.Transcriptionist->InternalUserID, -1);
+  EXPECT_EQ(read.Transcriptionist->GroupID, -1);
   ASSERT_EQ(read.ConsultingPhysicians.size(), 3);
   EXPECT_EQ(read.ConsultingPhysicians[1].LastName, "Grey");
   EXPECT_EQ(read.ConsultingPhysicians[2].Suffix, "Jr");
