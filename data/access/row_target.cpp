@@ -72,6 +72,17 @@ bool RowTarget::IsStillThere(DbStatement& statement, const DataRow& row) const {
   return statement.Fetch();
 }
 
+// Limits a change to one row where several are alike in every column of the table, as in a list
+// without key that holds a name twice. Any of them is meant then.
+std::string RowTarget::OneOfThose(DbStatement& statement, const DataRow& row) const {
+  if (several || !lasting_key.empty() || key.size() != columns.size()) return "";
+  BoundSql sql{"SELECT COUNT(*) FROM (SELECT DISTINCT * FROM " + Quoted(table), {}};
+  Find(row, key, sql);
+  sql.text += ")";
+  statement.Open(sql);
+  return statement.Fetch() && statement[0].AsInteger() == 1 ? " ROWS 1" : "";
+}
+
 void RowTarget::Write(DbStatement& statement, DataRow& row) const {
   BoundSql sql;
   const RowState state = row.State();
@@ -82,6 +93,7 @@ void RowTarget::Write(DbStatement& statement, DataRow& row) const {
     Find(row, key, sql);
   }
   if (sql.text.empty()) return;
+  if (state != RowState::Inserted) sql.text += OneOfThose(statement, row);
 
   const bool answers = state == RowState::Inserted || (state == RowState::Modified && !several);
   if (answers) sql.text += " RETURNING " + Names(row);

@@ -39,6 +39,7 @@ struct RowTarget {
   BoundSql Update(const DataRow& row) const;
   static void Find(const DataRow& row, const std::vector<std::size_t>& by, BoundSql& sql);
   bool IsStillThere(DbStatement& statement, const DataRow& row) const;
+  std::string OneOfThose(DbStatement& statement, const DataRow& row) const;
   std::string Names(const DataRow& row) const;
 };
 

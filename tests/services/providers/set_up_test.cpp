@@ -229,6 +229,19 @@ TEST_F(ServiceTest, ReportsReferToImagesWithoutFrames) {
             "");
 }
 
+TEST_F(ServiceTest, WhatAListHoldsTwiceCanBeCorrected) {
+  TZRCDSModule module(LogIn("admin"), "PatientProviderService");
+  TZRClientDataSet suffixes(&module, "SuffixProvider");
+  Execute("DELETE FROM NAMESUFFIX");
+  for (int i = 0; i < 3; ++i) Execute("INSERT INTO NAMESUFFIX (SUFFIX) VALUES ('IV')");
+  suffixes.Open();
+  suffixes.Delete();
+  suffixes.Set("SUFFIX", "V");
+  EXPECT_EQ(suffixes.ApplyUpdates(), 0);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM NAMESUFFIX WHERE SUFFIX = 'IV'"), 1);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM NAMESUFFIX WHERE SUFFIX = 'V'"), 1);
+}
+
 TEST_F(ServiceTest, DisplaysKeepTheirGroupOfMonitors) {
   Execute("INSERT INTO HANGINGPROTOCOLS (HPID, HANGINGNAME) VALUES (1, 'Chest')");
   Execute(
