@@ -156,7 +156,7 @@ class VEXDRA_EXPORTED TZRPicture {
   // and stores what it measures.
   void Add(const std::string& caption, const std::function<void(TZRPSAttribute&)>& add);
 
-  std::vector<TZRCustomLayer*> SelectedLayers() const;
+  std::vector<TZRCustomLayer*> SelectedLayers() const;  // those that are seen
   void DeselectAll();  // and lets all be hit again, whatever Show.HitMode was
   void DeleteAll();    // that is selected
   // Whether all that is selected lies on one graphic layer of the presentation state.

@@ -136,16 +136,15 @@ TZRCustomLayer* TZRPicture::LayerAt(TFloat64Point at) const {
 
 std::vector<TZRCustomLayer*> TZRPicture::SelectedLayers() const {
   std::vector<TZRCustomLayer*> selected;
-  const auto add = [&](const Layers& layers) {
-    for (const auto& layer : layers) {
-      if (layer->Selected()) selected.push_back(layer.get());
+  const auto add = [&](const std::vector<const Layers*>& seen) {
+    for (const Layers* layers : seen) {
+      for (const auto& layer : *layers) {
+        if (layer->Selected()) selected.push_back(layer.get());
+      }
     }
   };
-  if (!has_old_layers_) {  // else they may be those of another frame, or gone
-    add(shutters_);
-    add(annotations_);
-  }
-  for (const NamedLayers& layers : custom_) add(layers.Items);
+  if (!has_old_layers_) add(Marks());  // else they may be those of another frame, or gone
+  add(ExtraLayers());
   return selected;
 }
 
@@ -165,7 +164,16 @@ void TZRPicture::DeselectAll() {
 
 void TZRPicture::ClearSelection() {
   EndDrag();
-  for (TZRCustomLayer* layer : SelectedLayers()) layer->SetSelected(false);
+  const auto deselect = [](const Layers& layers) {
+    for (const auto& layer : layers) {
+      if (layer->Selected()) layer->SetSelected(false);
+    }
+  };
+  if (!has_old_layers_) {
+    deselect(shutters_);
+    deselect(annotations_);
+  }
+  for (const NamedLayers& layers : custom_) deselect(layers.Items);
   Repaint();
 }
 

@@ -199,6 +199,17 @@ TEST_F(PictureTest, NothingIsDoneToWhatIsNoLongerSeen) {
   EXPECT_TRUE(picture_.Redo()) << "what was undone can be done again";
   EXPECT_THAT(Centers(), ElementsAre(Pair(20, 20), Pair(40, 16)));
 
+  picture_.Draw(kScreen);
+  Click({440, 160});
+  picture_.Show.DrawUserAnnotation = false;
+  EXPECT_FALSE(picture_.KeyDown(Key::Delete, /*control=*/false)) << "as long as it is hidden";
+  picture_.Show.DrawUserAnnotation = true;
+  EXPECT_EQ(picture_.SelectedLayers().size(), 1u);
+  picture_.Show.DrawUserAnnotation = false;
+  Click({10, 10});
+  picture_.Show.DrawUserAnnotation = true;
+  EXPECT_TRUE(picture_.SelectedLayers().empty());
+
   const auto film = ReadImage({.windows = {{3000, 2000}, {1000, 2000}}});
   TZRPicture picture{&owner_, film, 0};
   picture.Draw(kScreen);
