@@ -153,14 +153,41 @@ void MergeLists(const Identity& identity, bool is_limit, const Records& shown,
   }
 }
 
+// Lists of entries that may come without their keys.
+const Identity* FindNamed(const Record& form, const Member& member) {
+  if (member.kind != ValueKind::RecordList) return nullptr;
+  const Identity* const identity = FindIdentity(form, member);
+  return identity && identity->name ? identity : nullptr;
+}
+
 }  // namespace
 
-void ShownForms::FindKeys(Record& form, std::int32_t owner, const NewEntries& known,
-                          const Record* stored, NewEntries& found) {
+ShownForms::NewEntries ShownForms::FindKeys(Record& form, const NewEntries& known,
+                                            const Record& stored) {
+  UsedKeys used;
+  FindUsedKeys(form, used);
+  NewEntries found;
+  FindKeys(form, 0, known, &stored, used, found);
+  return found;
+}
+
+void ShownForms::FindUsedKeys(const Record& form, UsedKeys& used) {
   for (const Member& member : form.type().members) {
-    const Identity* const identity =
-        member.kind == ValueKind::RecordList ? FindIdentity(form, member) : nullptr;
-    if (!identity || !identity->name || IsAbsentList(form, member)) continue;
+    const Identity* const identity = FindNamed(form, member);
+    if (!identity) continue;
+    for (const RecordPointer& entry : In<RecordList>(form, member).Elements()) {
+      if (!entry.Get()) continue;
+      used.emplace(&member, In<std::int32_t>(*entry.Get(), *identity->key));
+      FindUsedKeys(*entry.Get(), used);
+    }
+  }
+}
+
+void ShownForms::FindKeys(Record& form, std::int32_t owner, const NewEntries& known,
+                          const Record* stored, UsedKeys& used, NewEntries& found) {
+  for (const Member& member : form.type().members) {
+    const Identity* const identity = FindNamed(form, member);
+    if (!identity || IsAbsentList(form, member)) continue;
     Records& entries = In<RecordList>(form, member).Elements();
     std::erase_if(entries, [](const RecordPointer& entry) { return !entry.Get(); });
     const auto key_of = [&](const RecordPointer& entry) -> std::int32_t& {
@@ -175,9 +202,11 @@ void ShownForms::FindKeys(Record& form, std::int32_t owner, const NewEntries& kn
         const auto same = std::ranges::find_if(candidates, [&](const NewEntry& candidate) {
           return candidate.list == &member && candidate.owner == owner &&
                  (!by_name || candidate.name == name_of(entry)) &&
-                 std::ranges::find(entries, candidate.key, key_of) == entries.end();
+                 !used.contains({&member, candidate.key});
         });
-        if (same != candidates.end()) key_of(entry) = same->key;
+        if (same == candidates.end()) continue;
+        key_of(entry) = same->key;
+        used.emplace(&member, same->key);
       }
     };
     Records rows;
@@ -195,7 +224,8 @@ void ShownForms::FindKeys(Record& form, std::int32_t owner, const NewEntries& kn
       found.push_back({&member, owner, key_of(entries[i]), name_of(entries[i])});
     }
     for (const RecordPointer& entry : entries) {
-      FindKeys(*entry.Get(), key_of(entry), known, station::Find(*identity, rows, entry), found);
+      FindKeys(*entry.Get(), key_of(entry), known, station::Find(*identity, rows, entry), used,
+               found);
     }
   }
 }
@@ -247,8 +277,7 @@ void ShownForms::NoteAgain(const std::string& session, const Record& form, const
   const auto shown = shown_.find(IdOf(session, form));
   if (shown == shown_.end()) return;
   const RecordPointer with_keys(type_.clone(form));
-  NewEntries entries;
-  FindKeys(*with_keys.Get(), 0, shown->second.new_entries, &saved, entries);
+  NewEntries entries = FindKeys(*with_keys.Get(), shown->second.new_entries, saved);
   Remember(session, *with_keys.Get(), std::move(entries));
 }
 
@@ -270,8 +299,7 @@ void ShownForms::Update(const std::string& session, Record& form, const Record& 
   const MutexLock lock(mutex_);
   const auto found = shown_.find(IdOf(session, form));
   const bool is_known = found != shown_.end();
-  NewEntries entries;
-  FindKeys(form, 0, is_known ? found->second.new_entries : NewEntries(), &stored, entries);
+  FindKeys(form, is_known ? found->second.new_entries : NewEntries(), stored);
   if (!is_known) return;
   const Record& shown = *found->second.record.Get();
   const auto is_of_another_form = [&](const Member& member) {

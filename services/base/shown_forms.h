@@ -81,11 +81,14 @@ class ShownForms {
     std::list<const Id*>::iterator turn;
   };
   Id IdOf(const std::string& session, const Record& record) const;
+  using UsedKeys = std::set<std::pair<const Member*, std::int32_t>>;  // by the lists they are of
+  static void FindUsedKeys(const Record& form, UsedKeys& used);
   // An entry without a key is the one of its name, among those that were sent without or those that
-  // are stored. The others have got new names, and come in the order in which they were sent. Tells
-  // which have got a key.
+  // are stored, unless another entry of the form has that key. The others have got new names, and
+  // come in the order in which they were sent. Returns which have got a key.
+  static NewEntries FindKeys(Record& form, const NewEntries& known, const Record& stored);
   static void FindKeys(Record& form, std::int32_t owner, const NewEntries& known,
-                       const Record* stored, NewEntries& found);
+                       const Record* stored, UsedKeys& used, NewEntries& found);
   void Remember(const std::string& session, const Record& record, NewEntries entries)
       REQUIRES(mutex_);
 

@@ -439,6 +439,21 @@ TEST_F(FacilityTest, WhatStandsInNewRoomsStaysWhenTheirFormIsSavedAgain) {
   EXPECT_EQ(Number(departments), kept);
 }
 
+TEST_F(FacilityTest, ANewRoomTakesTheNameOfOneThatHasMoved) {
+  TFacilityInfo east = Add("EAST");
+  TDepartmentInfo& other = east.DepartmentList.Add();
+  other.InternalDepartmentID = -1;
+  other.DepartmentName = "CARDIOLOGY";
+  other.RoomList = east.DepartmentList[0].RoomList;
+  east.DepartmentList[0].RoomList = {};
+  east.DepartmentList[0].RoomList.Add().Room = "2";
+  ASSERT_EQ(facilities_.UpdateFacility(east, true, false).ErrorMessage, "");
+  east = facilities_.GetFacility(east.InternalFacilityID);
+  EXPECT_THAT(east.DepartmentList[0].RoomList, SizeIs(2));
+  EXPECT_THAT(east.DepartmentList[1].RoomList, SizeIs(1));
+  EXPECT_EQ(east.ResourceInfoList[0].Department->DeptName, "CARDIOLOGY");
+}
+
 TEST_F(FacilityTest, ManyRoomsAreSavedAtOnce) {
   TFacilityInfo clinic = Add("CLINIC");
   clinic.TemplateStream = {};
