@@ -79,18 +79,18 @@ class TFacilityInfoService : public TZRSecureRemoteADODataModule, public IFacili
                                    bool CheckUserFacilityMapping) override {
     const int id = AFacilityInfo.InternalFacilityID;
     const std::string former_name = NameOf(id);
-    TFacilityInfo saved;
+    TFacilityInfo form = AFacilityInfo, saved;
+    ForgetCopiedKeys(*this, form);
     const TDBPostResultInfo result = Save(AFacilityInfo, LetterheadOf(*this, id), [&] {
-      saved = WithOthersChanges(AFacilityInfo);
+      saved = WithOthersChanges(form);
       UpdateFacilityRecord(*this, saved, ADepartmentsShouldBeUpdated, CheckUserFacilityMapping);
     });
     if (result.Status == TDBResultStatus::dbrsSuccess) {
-      TFacilityInfo shown = AFacilityInfo;  // the form goes on with what it has sent
-      shown.TemplateStream = {};
-      shown.UserFacilityList.MakePresent();  // without a list, the facility has lost them all
-      shown.DepartmentList.MakePresent();
-      if (!ADepartmentsShouldBeUpdated) shown.DepartmentList = {};  // still to be saved
-      facility_forms.NoteAgain(SessionGUID(), shown, saved);
+      form.TemplateStream = {};             // it goes on with what it has sent
+      form.UserFacilityList.MakePresent();  // without a list, the facility has lost them all
+      form.DepartmentList.MakePresent();
+      if (!ADepartmentsShouldBeUpdated) form.DepartmentList = {};  // still to be saved
+      facility_forms.NoteAgain(SessionGUID(), form, saved);
     }
     // A new name takes seconds where there are many studies. What was ordered meanwhile has the
     // former one.

@@ -454,6 +454,26 @@ TEST_F(FacilityTest, ANewRoomTakesTheNameOfOneThatHasMoved) {
   EXPECT_EQ(east.ResourceInfoList[0].Department->DeptName, "CARDIOLOGY");
 }
 
+TEST_F(FacilityTest, DepartmentsAreCopiedFromAnotherFacility) {
+  const TFacilityInfo east = Add("EAST");
+  TFacilityInfo west;
+  west.FacilityName = "WEST";
+  ASSERT_EQ(facilities_.AddFacility(west, west).ErrorMessage, "");
+  west.DepartmentList = east.DepartmentList;
+  for (const char* const floor : {"1", "2"}) {  // the form stays open
+    west.DepartmentList[0].Floor = floor;
+    ASSERT_EQ(facilities_.UpdateFacility(west, true, false).ErrorMessage, "");
+    const TDepartmentList copies = facilities_.GetFacility(west.InternalFacilityID).DepartmentList;
+    ASSERT_THAT(copies, SizeIs(1));
+    EXPECT_EQ(copies[0].Floor, floor);
+    EXPECT_THAT(copies[0].RoomList, SizeIs(2));
+  }
+  const TFacilityInfo stored = facilities_.GetFacility(east.InternalFacilityID);
+  EXPECT_EQ(stored.DepartmentList[0].Floor, "");
+  EXPECT_THAT(stored.DepartmentList[0].RoomList, SizeIs(2));
+  EXPECT_THAT(stored.ResourceInfoList, SizeIs(1));
+}
+
 TEST_F(FacilityTest, ManyRoomsAreSavedAtOnce) {
   TFacilityInfo clinic = Add("CLINIC");
   clinic.TemplateStream = {};
