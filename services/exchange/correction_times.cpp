@@ -42,13 +42,17 @@ CorrectionTimes ReadCorrectionTimes(DbClient& db, const std::string& series) {
       if (row[0].AsInteger() == number) times.*time = row[1].AsDateTime();
     }
   }
-  times.is_visit_corrected =
-      Value<int>(db, {"SELECT 1 FROM GENERALSERIES G"
-                      " JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = G.INTERNALSTUDYID"
-                      " JOIN PATIENTVISIT V ON V.INTERNALVISITID = S.INTERNALVISITID"
-                      " WHERE G.SERIESINSTANCEUID = ? AND V.ISCORRECTED = 'Y'",
-                      series})
-          .has_value();
+  // Also where that was before there were other stations.
+  if (OpenQuery row(db, {"SELECT P.HL7UPDATED, V.ISCORRECTED FROM GENERALSERIES G"
+                         " JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = G.INTERNALSTUDYID"
+                         " JOIN PATIENTMODULE P ON P.INTERNALPATIENTID = S.INTERNALPATIENTID"
+                         " LEFT JOIN PATIENTVISIT V ON V.INTERNALVISITID = S.INTERNALVISITID"
+                         " WHERE G.SERIESINSTANCEUID = ?",
+                         series});
+      row.Fetch()) {
+    times.is_patient_registered |= row[0].AsBoolean();
+    times.is_visit_corrected = row[1].AsBoolean();
+  }
   return times;
 }
 
@@ -87,6 +91,7 @@ CorrectionTimes ToldCorrectionTimes(const TZRDicomObject& info) {
       const auto value = texts[i].empty() ? std::nullopt : ConvertDicomDTToDateTime(texts[i], 0);
       if (value) times.*kRows[i].second = LocalTimeFromUTC(*value);
     }
+    times.is_registration_told = info.DicomInfo().TagExists(kRegisteredRows);
     const int registered = info.DicomInfo().GetTagIS(kRegisteredRows);
     times.is_patient_registered = (registered & kPatient) != 0;
     times.is_study_registered = (registered & kStudy) != 0;

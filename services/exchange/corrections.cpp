@@ -359,7 +359,7 @@ class Correction {
   void Take() {
     RequireChangeScope(db_);
     given_.reset();
-    keeps_patient_ = false;
+    keeps_patient_ = tells_patient_ = false;
     const auto former_study = KeepStudy();
     if (!former_study) return;
     here_ = ReadCorrectionTimes(db_, series_);
@@ -406,6 +406,14 @@ class Correction {
     if (is_meant && told_.study > 0 && !rows.study_row) CompleteStudy();
     if (is_meant) RememberFormer(former_study->AsInteger("INTERNALPATIENTID"));
     NoteCorrectionTimes(db_, series_, taken_);
+    if (tells_patient_) {
+      Call(db_, "QUEUE_REPLICATION",
+           {{"SOPINSTANCEUID", series_},
+            {"SERIESINSTANCEUID", series_},
+            {"SOURCEAETITLE", DbValue()},
+            {"CORRECTEDROWS", 1},
+            {"TIMECORRECTED", taken_.patient}});
+    }
   }
 
   // To be called after the transaction that changed the rows.
@@ -460,6 +468,23 @@ class Correction {
            HasBorrowedID(db_, patient.AsInteger("INTERNALPATIENTID"), meant);
   }
 
+  // Devices don't change whom users have registered, those of other stations neither. Where users
+  // have merged that registration into another one, they have decided.
+  bool KeepsRegistration() {
+    if (!told_.is_registration_told || told_.is_patient_registered ||
+        !here_.is_patient_registered) {
+      return false;
+    }
+    const auto study = StudyOf(db_, series_);
+    const auto patient = FindPatient(*db_.Connection(), study->AsInteger("INTERNALPATIENTID"));
+    if (WasCalled(*patient, former_.merged) && !WasCalled(*patient, former_.of_patient)) {
+      return false;
+    }
+    tells_patient_ = true;
+    taken_.patient += 2 * kMillisecond;  // so that it counts there, too
+    return true;
+  }
+
   // Returns whether the values of the patient are to be written.
   bool TakePatient(const DbRow& study, bool is_new_study, bool has_new_uid) {
     auto meant = FindMeantPatient(db_, patient_, former_);
@@ -475,7 +500,7 @@ class Correction {
     if (!has_same_patient && was_given_here) {
       // The same patient may only have another ID here.
       return SharesID(db_, study.AsInteger("INTERNALPATIENTID"), former_) &&
-             Takes(&CorrectionTimes::patient);
+             Takes(&CorrectionTimes::patient) && !KeepsRegistration();
     }
     bool lacks_values = false;
     // Who only tells of the study or the series leaves out the name.
@@ -491,7 +516,8 @@ class Correction {
       here_ = ReadCorrectionTimes(db_, series_);
       lacks_values &= !IsLater(here_.patient, made);
     }
-    if (Takes(&CorrectionTimes::patient) || lacks_values) return true;
+    if (Takes(&CorrectionTimes::patient)) return !KeepsRegistration();
+    if (lacks_values) return true;
     // Who was merged there may be the only one of the two here.
     const auto has_merged_name = [&] {
       return is_given && has_same_patient && !info_.PatientAttribute.PatientsName().empty() &&
@@ -503,7 +529,7 @@ class Correction {
     // Here the one who has the ID is called so, and users decide whether the two are one.
     if (keeps_patient_) return false;
     taken_.patient = TimeOfRevision(info_.SeriesObjectAttribute).value_or(0);
-    return true;
+    return !KeepsRegistration();
   }
 
   void WriteRows(const ImportOptions& rows) {
@@ -563,6 +589,7 @@ class Correction {
   CorrectionTimes here_, taken_;
   std::optional<DbRow> given_;  // the study before it may have been given to another patient
   bool keeps_patient_ = false;  // who has the ID here is somebody else
+  bool tells_patient_ = false;  // to the station that the correction has come from
 };
 
 }  // namespace

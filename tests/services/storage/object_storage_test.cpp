@@ -1367,7 +1367,42 @@ TEST_F(ObjectStorageTest, ANewNameJoinsNobodyWithThePatientWhoHasTheIDHere) {
             "DOE JANE 1.2.3.1; GREY ANN 1.2.3.2");
 }
 
-// Their exams would be mixed up. Each of the two may have come first here.
+// The two were connected after the user had entered it. Of two users, the later one is right.
+TEST_F(ObjectStorageTest, ANameThatAUserHasEnteredStaysWhenADeviceElsewhereSendsAnother) {
+  AddReplica("OTHER");
+  const std::string name = "SELECT FAMILYNAME FROM PATIENTMODULE";
+  const auto rename = [](bool is_user) {
+    Execute(std::string("UPDATE PATIENTMODULE SET FAMILYNAME = 'SMITH', HL7UPDATED = '") +
+            (is_user ? "Y'" : "N'"));
+  };
+  for (const bool is_user : {false, true}) {
+    ForgetAll();
+    Store(*ct_.Make());
+    rename(is_user);
+    const std::string time = Stored("SELECT TIMECORRECTED FROM CORRECTIONTIMES");
+    const Binary other_name = TellOf(ct_.SeriesInstanceUID);
+
+    ForgetAll();
+    Store(*ct_.Make());
+    Execute("UPDATE PATIENTMODULE SET HL7UPDATED = 'Y'");
+    Execute("DELETE FROM REPLICATIONOBJECTQUEUE");
+    Hear(other_name);
+    EXPECT_EQ(Stored(name), is_user ? "SMITH" : "DOE");
+    EXPECT_EQ(Stored("SELECT SOPINSTANCEUID FROM REPLICATIONOBJECTQUEUE"),
+              is_user ? "" : ct_.SeriesInstanceUID);
+    if (is_user) continue;
+    const Binary told = TellOf(ct_.SeriesInstanceUID);
+
+    // As it is there.
+    ForgetAll();
+    Store(*ct_.Make());
+    rename(false);
+    Execute("UPDATE CORRECTIONTIMES SET TIMECORRECTED = '" + time + "'");
+    Hear(told);
+    EXPECT_EQ(Stored(name), "DOE");
+  }
+}
+
 // Nobody has told it: the exam for which the patient was corrected or merged was given away since,
 // or hasn't come there.
 TEST_F(ObjectStorageTest, AStationIsToldOfTheNameThatItsImagesHaveNoLonger) {
@@ -1408,6 +1443,7 @@ TEST_F(ObjectStorageTest, AStationIsToldOfTheNameThatItsImagesHaveNoLonger) {
   }
 }
 
+// Their exams would be mixed up. Each of the two may have come first here.
 TEST_F(ObjectStorageTest, AnExamIsGivenToTheRightOneOfTwoPeopleWithOneID) {
   AddReplica("OTHER");
   const CTImage eve{
