@@ -53,6 +53,21 @@ const Table<TRISStudyTypeDetailInfo> kDetails{
      .joined = {{"ProcCodeName", "P.PROCCODENAME || ', ' || COALESCE(P.DESCRIPTION, '')"}},
      .joins = "JOIN PROCCODES P ON P.PROCCODEID = T.PROCCODEID"}};
 
+// What the editor of details shows of a procedure.
+constexpr SqlName kProceduresSql =
+    "SELECT P.PROCCODEID AS INTERNALPROCCODEID, P.PROCCODENAME, P.DESCRIPTION AS PROCDESCRIPTION"
+    " FROM PROCCODES P";
+
+// The database tells two details of one procedure apart by it, as those for either knee.
+TRISStudyTypeDetailInfoList WithCombinedModifiers(TRISStudyTypeDetailInfoList details) {
+  for (TRISStudyTypeDetailInfo& detail : details) {
+    if (!detail.CombinedModifier.empty()) continue;
+    detail.CombinedModifier =
+        detail.Modifier1 + detail.Modifier2 + detail.Modifier3 + detail.Modifier4;
+  }
+  return details;
+}
+
 class TRISStudyTypesService : public TZRSecureRemoteADODataModule, public IRISStudyTypesService {
  public:
   // With the details of the first type.
@@ -89,19 +104,19 @@ class TRISStudyTypesService : public TZRSecureRemoteADODataModule, public IRISSt
       IntArray& OldSuccessIDs, const TRISStudyTypeDetailInfoList& ADetailUpdatesAndInserts,
       const IntArray& ADetailDeletionIDs, TRISStudyTypeDetailInfoList& DetailSuccessModels,
       TRISStudyTypeDetailInfoList& DetailFailureModels, IntArray& DetailOldSuccessIDs) override {
+    const auto details = WithCombinedModifiers(ADetailUpdatesAndInserts);
     TDBPostResultInfo result =
         SaveWithDetails(*this,
                         ListChanges{kTypes, AUpdatesAndInserts, ADeletionIDs, SuccessModels,
                                     FailureModels, OldSuccessIDs},
-                        ListChanges{kDetails, ADetailUpdatesAndInserts, ADetailDeletionIDs,
-                                    DetailSuccessModels, DetailFailureModels, DetailOldSuccessIDs},
+                        ListChanges{kDetails, details, ADetailDeletionIDs, DetailSuccessModels,
+                                    DetailFailureModels, DetailOldSuccessIDs},
                         &TRISStudyTypeDetailInfo::InternalStudyTypeID);
     if (result.ErrorCode == kReference) {
       TRISStudyTypeDetailInfoList of_refused;  // these have been told
-      NameMissingReference(
-          Renumber(ADetailUpdatesAndInserts, &TRISStudyTypeDetailInfo::InternalStudyTypeID, kTypes,
-                   SuccessModels, OldSuccessIDs, of_refused),
-          DetailFailureModels, result);
+      NameMissingReference(Renumber(details, &TRISStudyTypeDetailInfo::InternalStudyTypeID, kTypes,
+                                    SuccessModels, OldSuccessIDs, of_refused),
+                           DetailFailureModels, result);
     }
     return result;
   }
@@ -113,14 +128,16 @@ class TRISStudyTypesService : public TZRSecureRemoteADODataModule, public IRISSt
         Configuration().System().UseStartingWithProcAndDiagCodeQuery.GetValue();
     const SqlName in_use = BillableProcCodeOnly ? SqlName("P.ISACTIVE = 'Y' AND P.ISBILLABLE = 'Y'")
                                                 : SqlName("P.ISACTIVE = 'Y'");
-    auto found = ReadProcedures(
-        *this, {"WHERE P.DESCRIPTION %s ? AND %s ORDER BY P.DESCRIPTION, P.PROCCODENAME",
-                from_beginning ? SqlName("STARTING WITH") : SqlName("CONTAINING"), ASearchCriteria,
-                in_use});
+    const auto read = [&](const Sql& rest) {
+      return Rows<TProcAndStudyDetailSummaryListInfo>(*this, Sql("%s %s", kProceduresSql, rest));
+    };
+    auto found = read({"WHERE P.DESCRIPTION %s ? AND %s ORDER BY P.DESCRIPTION, P.PROCCODENAME",
+                       from_beginning ? SqlName("STARTING WITH") : SqlName("CONTAINING"),
+                       ASearchCriteria, in_use});
     if (found.empty()) {
       const Sql code = BeginsWithCode("P.PROCCODENAME", TrimAndTruncate(ASearchCriteria, 64));
-      found = ReadProcedures(*this, {"WHERE %s AND %s ORDER BY P.PROCCODENAME, P.DESCRIPTION",
-                                     code.empty() ? Sql("1 = 1") : code, in_use});
+      found = read({"WHERE %s AND %s ORDER BY P.PROCCODENAME, P.DESCRIPTION",
+                    code.empty() ? Sql("1 = 1") : code, in_use});
     }
     return found;
   }

@@ -188,6 +188,24 @@ TEST_F(CodingTest, StudyTypesAreSavedWithWhatTheyAreBilledBy) {
   EXPECT_EQ(types_.GetProcCodes("712", true).size(), 0u);
 }
 
+TEST_F(CodingTest, AStudyTypeMayHaveOneProcedureForEitherKnee) {
+  Insert("PROCCODES", {{"PROCCODEID", 501}, {"PROCCODENAME", "73560"}});
+  Insert("STUDYTYPES", {{"INTERNALSTUDYTYPEID", 7}, {"STUDYTYPECODE", "KNEES"}});
+  TRISStudyTypeInfoList types, refused;
+  TRISStudyTypeDetailInfoList details, saved, refused_details;
+  IntArray detail_keys;
+  for (const char* side : {"LT", "RT"}) {
+    TRISStudyTypeDetailInfo& detail = details.Add();
+    detail.InternalStudyDetailID = -static_cast<int>(details.size());
+    detail.InternalStudyTypeID = 7;
+    detail.ProcCodeID = 501;
+    detail.Modifier1 = side;
+  }
+  types_.PostStudyTypesAndDetails({}, {}, types, refused, keys_, details, {}, saved,
+                                  refused_details, detail_keys);
+  EXPECT_THAT(Column(saved, &TRISStudyTypeDetailInfo::CombinedModifier), ElementsAre("LT", "RT"));
+}
+
 TEST_F(CodingTest, ManyCodesAreSavedAtOnce) {
   TProcCodeList codes, saved, refused;
   for (int i = 0; i < 1100; ++i) {

@@ -106,7 +106,8 @@ TEST_F(StudyFormTest, ANewStudyIsReadBackAsItWasFilledIn) {
   EXPECT_EQ(read.AuthorizationStartDate, 0);
   ASSERT_EQ(read.ProcAndStudyDetailSummaryListInfo.size(), 2);
   EXPECT_TRUE(read.ProcAndStudyDetailSummaryListInfo[0].UnknownProcedureCode);
-  EXPECT_EQ(read.ProcAndStudyDetailSummaryListInfo[1].CombinedModifier, "26");
+  EXPECT_EQ(read.ProcAndStudyDetailSummaryListInfo[1].Modifier1, "26");
+  EXPECT_EQ(Number("SELECT COMBINEDMODIFIER FROM STUDYTOPROCEDURECODEMAP"), 26);
   EXPECT_EQ(read.ProcAndStudyDetailSummaryListInfo[1].DiagCodeList[0].DiagCodeName, "D501");
   EXPECT_EQ(read.DiagCodeList[0].DiagCodeName, "D502");
   EXPECT_EQ(read.ReadingPhysician->UserName, "READER");
