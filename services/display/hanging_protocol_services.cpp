@@ -171,8 +171,9 @@ THangingProtocolInfoList ReadProtocols(DbClient& db, const Sql& condition) {
   HandOut(Sorted(ReadAll(db, kLayouts, of_displays), &Layout::MonitorID, &Layout::ScreenIndex),
           &Layout::HPDisplayID, displays, &Display::HPDisplayID, &Display::HPLayoutInfoList);
   auto sets = Sorted(ReadAll(db, kSeriesSets, of_protocols), &SeriesSet::SetID);
-  HandOut(Sorted(ReadAll(db, kSeries, of_protocols), &Series::SeriesOrder), &Series::SetID, sets,
-          &SeriesSet::SetID, &SeriesSet::HPSeriesInfoList);
+  auto series = Sorted(ReadAll(db, kSeries, of_protocols), &Series::SeriesOrder);
+  for (Series& each : series) each.SliceOrder = -1;  // only the set-up lists know another one
+  HandOut(std::move(series), &Series::SetID, sets, &SeriesSet::SetID, &SeriesSet::HPSeriesInfoList);
   auto printers = ReadAll(db, kPrinters, {"%s AND F.FILMSIZEID > 0", of_protocols});
 
   auto protocols = Sorted(ReadAll(db, kProtocols, of_protocols), &Protocol::HPID);

@@ -102,7 +102,9 @@ TEST_F(HangingProtocolTest, ProtocolsAreSavedAndReadWhole) {
   EXPECT_EQ(answer.saved_choices[0].HPDisplayID, answer.saved[0].HPDisplayInfoList[1].HPDisplayID);
 
   THangingProtocolInfo stored;
+  Execute("UPDATE HANGINGPROTOCOLSERIES SET SLICEORDER = NULL");  // as a set-up list adds them
   admin.GetHPModel(id, stored);
+  EXPECT_EQ(stored.HPSSetInfoList[0].HPSeriesInfoList[0].SliceOrder, -1);
   EXPECT_EQ(stored.HangingName, std::string(64, 'n'));
   EXPECT_EQ(stored.UserID, -1);
   EXPECT_TRUE(stored.HPDisplayPrefsInfo.IsPresent());  // new protocols get them
