@@ -63,8 +63,9 @@ void WritePatient(DbConnection& connection, const DbRow& row, TZRPatientAttribut
   const int id = row.AsInteger("INTERNALPATIENTID");
   Fill(patient.PatientsName, Join(row, kNameColumns).FullName());
   Fill(patient.PatientsMotherMaidenName, Join(row, kMotherColumns).FullName());
-  if (!row.IsNull("BIRTHDATE")) {
-    patient.PatientsBirthDate = ConvertDateTimeToDicomDA(row.AsDateTime("BIRTHDATE"));
+  if (const TDateTime born = row.AsDateTime("BIRTHDATE");
+      !row.IsNull("BIRTHDATE") && born > kNoDate) {
+    patient.PatientsBirthDate = ConvertDateTimeToDicomDA(born);
   }
   Fill(patient.PatientsSex, row.AsString("SEX"));
   TDicomAddress address = Join(row, kAddressColumns);
@@ -117,7 +118,7 @@ constexpr const char* kPlayersSql = R"(
   SELECT P.PLAYERTYPE, N.DICOMNAME
     FROM STUDYPLAYERLIST P
     LEFT JOIN GET_DICOMNAME_FOR_STUDYPLAYER(P.INTERNALSTUDYID, P.PLAYERTYPE) N ON 1 = 1
-   WHERE P.INTERNALSTUDYID = :STUDY ORDER BY P.PLAYERTYPE)";
+   WHERE P.INTERNALSTUDYID = :STUDY AND P.PLAYERTYPE >= 0 ORDER BY P.PLAYERTYPE)";
 
 // People who are no longer assigned are no longer named.
 void WritePlayers(DbConnection& connection, int internal_study_id, TZRStudyAttribute& study) {
