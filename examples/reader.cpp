@@ -126,6 +126,7 @@ class TSeriesView : public example::TImageView {
   }
 
   void Save(TZRDicomPS& state) const {
+    state.PSAttribute.PresentationCreatorsName = reading_.User();
     const std::vector<std::byte> object = state.ToBytes();
     const TStoreResult result = CoObjectStorageService(reading_.Connect())
                                     .StoreObject({object.begin(), object.end()}, reading_.User());
