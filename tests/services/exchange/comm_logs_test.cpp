@@ -108,6 +108,22 @@ TEST_F(ServiceTest, QueuesTellUsersOfTheirOwnPatientsOnly) {
   EXPECT_THAT(Patients(own.GetCommRequestLog(true, 0, 10)), ElementsAre("P3", "P4"));
   EXPECT_EQ(own.GetCommStorageCommitLog(true, 0, 10).size(), 1);
 
+  // Somebody else's exam turns out to be that patient's.
+  Execute("UPDATE REQUESTLOG SET STUDYINSTANCEUID = '1.2' WHERE PATIENTID = 'P2'");
+  Execute("INSERT INTO GENERALSERIES (SERIESINSTANCEUID, INTERNALSTUDYID) VALUES ('1.2.1', 2)");
+  Execute("INSERT INTO SERIESOBJECTS (SOPINSTANCEUID, SERIESINSTANCEUID) VALUES ('1.9', '1.2.1')");
+  Execute("INSERT INTO SROBJECTS (SOPINSTANCEUID) VALUES ('1.9')");
+  Execute("INSERT INTO RPTEXPORTLOG (SOPINSTANCEUID, PATIENTID) VALUES ('1.9', 'P2')");
+  EXPECT_THAT(Patients(own.GetCommReportExportLog(true, 0, 10)), IsEmpty());
+  const auto give_to = [](int patient) {
+    Execute("UPDATE PATIENTSTUDY SET INTERNALPATIENTID = :PATIENT WHERE INTERNALSTUDYID = 2",
+            {{"PATIENT", patient}});
+  };
+  give_to(1);
+  EXPECT_THAT(Patients(own.GetCommReportExportLog(true, 0, 10)), ElementsAre("P4"));
+  EXPECT_THAT(Patients(own.GetCommRequestLog(true, 0, 10)), ElementsAre("P3", "P4", "P4"));
+  give_to(2);
+
   Execute("UPDATE USERLIST SET USERNAME = 'jones' WHERE USERNAME = 'smith'");
   EXPECT_THAT(Patients(own.GetCommTransmitList(true, 0, 10)), ElementsAre("P3", "P4"));
   AddUser("miller");
