@@ -735,7 +735,8 @@ TEST_F(SendingTest, RulesSayWhereAStudyGoes) {
   // Patients who came without an ID are those of the facility.
   Insert("FACILITIES", {{"FACILITYNAME", "East Clinic"}, {"ISSUEROFPATIENTID", "EAST"}});
   Execute("UPDATE PATIENTMODULE SET ISSUEROFPATIENTID = 'STATION-1'");
-  for (const auto& [issuer, expected] : {std::pair{"East", 1}, {"West", 0}, {"", 1}}) {
+  for (const auto& [issuer, expected] :
+       {std::pair{"East", 1}, {"West", 0}, {"", 1}, {"E_st", 0}, {"Station_1", 0}}) {
     rule(5, {{"ISSUEROFPATIENTID", issuer}});
     EXPECT_EQ(Number("SELECT COUNT(*) FROM FIND_ROUTES('" + Uid(1) + "') WHERE RULEID = '5'"),
               expected)
