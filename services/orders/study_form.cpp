@@ -38,7 +38,7 @@ constexpr const char* kProceduresSql = R"(
       FROM STUDYTOPROCEDURECODEMAP M
       LEFT JOIN PROCCODES P ON P.PROCCODEID = M.PROCCODEID
      WHERE M.INTERNALSTUDYID = ?
-     ORDER BY M.ORDERID)";
+     ORDER BY M.ORDERID, M.ENTRYID)";
 
 // A missing key is -1 in a study form.
 void MarkMissing(Study& study) {

@@ -55,7 +55,7 @@ constexpr const char* kTypeProceduresSql = R"(
       FROM STUDYTYPEDETAILS D
       JOIN PROCCODES P ON P.PROCCODEID = D.PROCCODEID
      WHERE D.INTERNALSTUDYTYPEID = ? AND P.ISACTIVE = 'Y'
-     ORDER BY D.ORDERID)";
+     ORDER BY D.ORDERID, D.INTERNALSTUDYDETAILID)";
 
 // The last one before the report was signed. A study that has joined its group since may not have
 // been read before.

@@ -95,7 +95,9 @@ class TRISStudyTypesService : public TZRSecureRemoteADODataModule, public IRISSt
 
   TRISStudyTypeDetailInfoList GetStudyTypeDetails(int InternalStudyTypeID) override {
     return ReadAll(*this, kDetails,
-                   {"WHERE T.INTERNALSTUDYTYPEID = ? ORDER BY T.ORDERID", InternalStudyTypeID});
+                   {"WHERE T.INTERNALSTUDYTYPEID = ?"
+                    " ORDER BY T.ORDERID, T.INTERNALSTUDYDETAILID",
+                    InternalStudyTypeID});
   }
 
   TDBPostResultInfo PostStudyTypesAndDetails(

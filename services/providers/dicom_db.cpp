@@ -583,7 +583,7 @@ const std::vector<ProviderDefinition> kUpdate{
              " JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = M.INTERNALSTUDYID"
              " JOIN PROCCODES P ON P.PROCCODEID = M.PROCCODEID LEFT JOIN CODINGSYSTEM C"
              " ON C.INTERNALCODINGSYSTEMID = P.INTERNALCODINGSYSTEMID"
-             " WHERE S.STUDYINSTANCEUID = :STUDYINSTANCEUID",
+             " WHERE S.STUDYINSTANCEUID = :STUDYINSTANCEUID ORDER BY M.ENTRYID",
              "STUDYTOPROCEDURECODEMAP", "INTERNALSTUDYID",
              [](RecordUpdate& update) {
                return FillInCode(update, "PROCCODEID",
@@ -595,7 +595,7 @@ const std::vector<ProviderDefinition> kUpdate{
              " JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = M.INTERNALSTUDYID"
              " JOIN DIAGCODES D ON D.DIAGCODEID = M.DIAGCODEID LEFT JOIN CODINGSYSTEM C"
              " ON C.INTERNALCODINGSYSTEMID = D.INTERNALCODINGSYSTEMID"
-             " WHERE S.STUDYINSTANCEUID = :STUDYINSTANCEUID",
+             " WHERE S.STUDYINSTANCEUID = :STUDYINSTANCEUID ORDER BY M.ENTRYID",
              "STUDYTODIAGNOSISMAP", "INTERNALSTUDYID",
              [](RecordUpdate& update) {
                // The program may name none, or the one whom the study belonged to before.

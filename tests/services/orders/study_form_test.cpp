@@ -172,6 +172,19 @@ TEST_F(StudyFormTest, ASaveTakesNothingAwayThatTheFormDoesntShow) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYPLAYERLIST WHERE ASSIGNEDTIME = '2020-01-01'"), 1);
 }
 
+TEST_F(StudyFormTest, CodesOfImagesStayInTheirOrder) {
+  AddStudy(1, "P1");
+  for (const int code : {502, 501}) {
+    Insert("STUDYTOPROCEDURECODEMAP", {{"INTERNALSTUDYID", 1}, {"PROCCODEID", code}});
+  }
+  for (const char* when : {"before", "after a save"}) {
+    Study study = forms_.GetStudyInfo(Uid(1));
+    ASSERT_EQ(study.ProcAndStudyDetailSummaryListInfo.size(), 2);
+    EXPECT_EQ(study.ProcAndStudyDetailSummaryListInfo[0].InternalProcCodeID, 502) << when;
+    EXPECT_EQ(Post(forms_, study, {.codes = true}).ErrorMessage, "");
+  }
+}
+
 TEST_F(StudyFormTest, AFacilityGoesWithThePersonWhoWorksThere) {
   AddStudy(1, "P1", {{"STATUSORDER", 20}});
   const int user = AddUser("GREY");
