@@ -78,16 +78,18 @@ constexpr const char* kTakeVersionsSql = R"(
           OR EXISTS(SELECT 1 FROM PDFOBJECTS P
                      WHERE P.SOPINSTANCEUID = D.REFSOPINSTANCEUID AND P.DOCTYPEID = 1)))";
 
-// Copies of a document in the other studies of its group, once it leaves that or is of another
-// type. One in its own study, with which another one was merged, isn't listed beside it.
+// Copies of a document in the other studies of its group, once it leaves that, is of another type
+// or has lost the title that made it final. One in its own study, with which another one was
+// merged, isn't listed beside it.
 constexpr const char* kCopiesInGroupSql = R"(
   SELECT C.SOPINSTANCEUID
-    FROM GETSRSOPINSTANCEUIDS(:OLD) C
+    FROM COPIES_OF_VERSIONS(:OLD) C
     JOIN READ_TOGETHER(STUDY_OF_OBJECT(:OLD)) T ON T.MEMBER = STUDY_OF_OBJECT(C.SOPINSTANCEUID)
     LEFT JOIN SROBJECTS R ON R.SOPINSTANCEUID = C.SOPINSTANCEUID
     LEFT JOIN PDFOBJECTS P ON P.SOPINSTANCEUID = C.SOPINSTANCEUID
    WHERE C.SOPINSTANCEUID <> :NEW
      AND (T.MEMBER = STUDY_OF_OBJECT(:OLD) OR COALESCE(R.DOCTYPEID, P.DOCTYPEID) <> :TYPE
+          OR (IS_SIGNED(C.SOPINSTANCEUID) AND NOT IS_SIGNED(:NEW))
           OR NOT EXISTS(SELECT 1 FROM READ_TOGETHER(T.MEMBER) WHERE MEMBER = :STUDY)))";
 
 // Copies in a group that wait for a signature, which is meant for what the document says by now.

@@ -89,6 +89,10 @@ class GroupedReportsTest : public ReportTest {
     return Number("SELECT COUNT(*) FROM SROBJECTS WHERE " + condition);
   }
 
+  static int ExamsRead() {
+    return Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE STATUSORDER = 200");
+  }
+
   static inline const std::string kDraft = "1.2.3.1.8.1";
   static constexpr const char* kFirst = "1.2.3.2";
   static constexpr const char* kThird = "1.2.3.3";
@@ -250,13 +254,10 @@ TEST_F(GroupedReportsTest, ADraftThatIsSignedInAnotherExamIsDoneInTheFirstOne) {
   const auto is_signed = [](const TReportInfoItem& report) { return report.IsSigned; };
   ASSERT_EQ(std::ranges::count_if(shown.ReportInfoList, is_signed), 1);
   std::string uid = std::ranges::find_if(shown.ReportInfoList, is_signed)->SOPInstanceUID;
-  const auto read = [] {
-    return Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE STATUSORDER = 200");
-  };
-  EXPECT_EQ(read(), 2);
+  EXPECT_EQ(ExamsRead(), 2);
   EXPECT_EQ(service.UpdateReportTypeAndTitle(kThird, std::string(uid), 1, "FINAL", uid).ErrorCode,
             0);
-  EXPECT_EQ(read(), 1) << "it belongs to the third one alone";
+  EXPECT_EQ(ExamsRead(), 1) << "it belongs to the third one alone";
   EXPECT_EQ(Reports("VERIFIED = 'Y'"), 1);
 }
 
@@ -264,25 +265,19 @@ TEST_F(GroupedReportsTest, WithoutTheSeriesOfTheSignedReportTheyHaveToBeReadAgai
   Store(*WriteReport(kDraft, "No findings"));
   Group(kFirst, kStudy);
   Sign(kFirst, Waiting(kFirst).at(0));
-  const auto read = [] {
-    return Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE STATUSORDER = 200");
-  };
-  EXPECT_EQ(read(), 2);
+  EXPECT_EQ(ExamsRead(), 2);
   CoPatientStudySeriesRecordService records(admin_);
   records.DeleteSeriesRecord(std::string(kFirst) + ".1", "", "");
-  EXPECT_EQ(read(), 2) << "those were its images";
+  EXPECT_EQ(ExamsRead(), 2) << "those were its images";
   const TReportStudyInfo reports = CoSRInfoService(admin_).GetCurrentStudySRInfo("", "", kFirst);
   records.DeleteSeriesRecord(reports.ReportInfoList[0].SeriesInstanceUID, "", "");
-  EXPECT_EQ(read(), 0);
+  EXPECT_EQ(ExamsRead(), 0);
 }
 
 // Signed where the draft was written, a report also lies in an exam that doesn't show it.
 TEST_F(GroupedReportsTest, ASignedReportTakesItsCopyAlongWhenItsSeriesGoes) {
   Store(*WriteReport(kDraft, "No findings"));
   Group(kFirst, kStudy);
-  const auto read = [] {
-    return Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE STATUSORDER = 200");
-  };
   const auto series_of_signed = [this] {
     EXPECT_EQ(Reports("VERIFIED = 'Y'"), 2);
     std::string series;
@@ -294,15 +289,15 @@ TEST_F(GroupedReportsTest, ASignedReportTakesItsCopyAlongWhenItsSeriesGoes) {
   };
   CoPatientStudySeriesRecordService records(admin_);
   Sign(kStudy, kDraft);
-  EXPECT_EQ(read(), 2);
+  EXPECT_EQ(ExamsRead(), 2);
   records.DeleteSeriesRecord(series_of_signed(), "", "");
-  EXPECT_EQ(read(), 0);
+  EXPECT_EQ(ExamsRead(), 0);
 
   Sign(kStudy, kDraft);
   TSeriesRecord series = *records.GetSeriesRecordWithSeriesUID(series_of_signed());
   series.InternalStudyID = records.GetDetailedStudyRecordWithStudyUID(kThird)->InternalStudyID;
   records.SaveAndReturnUpdatedSeriesRecord(series, 0, "");
-  EXPECT_EQ(read(), 1);
+  EXPECT_EQ(ExamsRead(), 1);
   EXPECT_EQ(Number("SELECT STATUSORDER FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = '1.2.3.3'"), 200);
   EXPECT_EQ(Reports("VERIFIED = 'Y'"), 1) << "the one that was moved";
 }
@@ -761,10 +756,7 @@ TEST_F(GroupedReportsTest, HaveToBeReadAgainOnceTheSignedReportIsALetter) {
   Store(*WriteReport(kDraft, "No findings"));
   Group(kFirst, kStudy);
   Sign(kStudy, kDraft);  // and its copy with it
-  const auto read = [] {
-    return Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE STATUSORDER = 200");
-  };
-  EXPECT_EQ(read(), 2);
+  EXPECT_EQ(ExamsRead(), 2);
   CoSRInfoService service(admin_);
   for (const auto& report : service.GetCurrentStudySRInfo("", "", kFirst).ReportInfoList) {
     std::string uid;
@@ -772,8 +764,62 @@ TEST_F(GroupedReportsTest, HaveToBeReadAgainOnceTheSignedReportIsALetter) {
       service.UpdateReportTypeAndTitle(kFirst, report.SOPInstanceUID, 2, "LETTER", uid);
     }
   }
-  EXPECT_EQ(read(), 0);
+  EXPECT_EQ(ExamsRead(), 0);
   EXPECT_EQ(Reports("VERIFIED = 'Y'"), 1);
+}
+
+// The copies in the other exams still have its former title.
+TEST_F(GroupedReportsTest, HaveToBeReadAgainOnceTheSignedReportGoesUnderAnotherTitle) {
+  CoSRInfoService service(admin_);
+  const std::function<void(const TReportInfoItem&)> ways[] = {
+      [&](const auto& report) { service.DeleteSRObject(report.SOPInstanceUID, ""); },
+      [&](const auto& report) {
+        std::string uid;
+        service.UpdateReportTypeAndTitle(kFirst, report.SOPInstanceUID, 2, "LETTER", uid);
+      },
+      [&](const auto& report) {
+        CoPatientStudySeriesRecordService(admin_).DeleteSeriesRecord(report.SeriesInstanceUID, "",
+                                                                     "");
+      }};
+  for (int way = 0; way < 3; ++way) {
+    const std::string draft = kDraft + std::to_string(way);
+    Store(*WriteReport(draft, "No findings"));
+    Group(kFirst, kStudy);
+    Sign(kStudy, draft);
+    EXPECT_EQ(ExamsRead(), 2);
+    for (const char* title : {"CHEST", "THORAX"}) {
+      for (const auto& report : service.GetCurrentStudySRInfo("", "", kFirst).ReportInfoList) {
+        std::string uid;
+        if (report.IsSigned && report.ReportTitle != "LETTER") {
+          service.UpdateReportTypeAndTitle(kFirst, report.SOPInstanceUID, 1, title, uid);
+        }
+      }
+    }
+    EXPECT_EQ(ExamsRead(), 2);
+    for (const auto& report : service.GetCurrentStudySRInfo("", "", kFirst).ReportInfoList) {
+      if (report.ReportTitle == "THORAX") ways[way](report);
+    }
+    EXPECT_EQ(ExamsRead(), 0) << way;
+  }
+}
+
+TEST_F(GroupedReportsTest, HaveToBeReadAgainOnceTheSignedPdfReportIsADraft) {
+  const auto pdf = MakePDF(kDraft);
+  pdf->SetDocumentType("DIAGNOSTIC REPORT");
+  pdf->SetTitle("PRELIMINARY");
+  Store(*pdf);
+  Group(kFirst, kStudy);
+  Sign(kStudy, kDraft);
+  EXPECT_EQ(ExamsRead(), 2);
+  CoSRInfoService service(admin_);
+  for (const auto& report : service.GetCurrentStudySRInfo("", "", kFirst).ReportInfoList) {
+    std::string uid;
+    if (report.IsSigned) {
+      service.UpdateReportTypeAndTitle(kFirst, report.SOPInstanceUID, 1, "CHEST", uid);
+    }
+  }
+  EXPECT_EQ(ExamsRead(), 0);
+  EXPECT_EQ(Waiting(kFirst).size(), 1);
 }
 
 // Front ends name the exam that is open.
