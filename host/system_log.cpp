@@ -1,5 +1,6 @@
 // Puts what goes wrong on the station's own threads into the log that administrators read.
 
+#include <span>
 #include <string>
 #include <string_view>
 
@@ -15,12 +16,13 @@
 namespace station {
 namespace {
 
-// On one line.
+// On one line. Messages can name files whose names aren't UTF-8, which the database would refuse.
 std::string Entry(std::string_view message) {
   constexpr std::size_t kLongest = 255;
   const ReplaceFlags all{.replace_all = true};
+  const std::string text = UTF8BytesToString(std::as_bytes(std::span(message)));
   const std::string line =
-      FastStringReplace(FastStringReplace(message, "\r", "", all), "\n", " \\ ", all);
+      FastStringReplace(FastStringReplace(text, "\r", "", all), "\n", " \\ ", all);
   return TrimAndTruncate(line, kLongest);
 }
 

@@ -12,7 +12,8 @@ namespace {
 using SystemLogTest = StationTest;
 
 TEST_F(SystemLogTest, TellsWhatFailedOnAThread) {
-  for (const std::string& message : {std::string("It's\r\nbroken"), std::string(300, 'x')}) {
+  for (const std::string& message :
+       {std::string("It's\r\nbroken"), std::string(300, 'x'), std::string("/Gr\xF6\xDF.dcm")}) {
     std::promise<void> begun;
     TZRThread thread("Worker", [&](std::stop_token) {
       begun.set_value();
@@ -22,9 +23,10 @@ TEST_F(SystemLogTest, TellsWhatFailedOnAThread) {
     begun.get_future().wait();
     thread.Shutdown();
   }
-  EXPECT_EQ(ReadRows(*BorrowConnection(*GetADODBPool()),
-                     "SELECT USERNAME, LOGENTRY FROM SYSTEMLOG ORDER BY INTERNALSYSTEMLOGID"),
-            "SYSTEM It's \\ broken; SYSTEM " + std::string(255, 'x'));
+  EXPECT_EQ(
+      ReadRows(*BorrowConnection(*GetADODBPool()),
+               "SELECT USERNAME, LOGENTRY FROM SYSTEMLOG ORDER BY INTERNALSYSTEMLOGID"),
+      "SYSTEM It's \\ broken; SYSTEM " + std::string(255, 'x') + "; SYSTEM /Gr\uFFFD\uFFFD.dcm");
 }
 
 }  // namespace
