@@ -260,14 +260,17 @@ TEST_F(ReportRightsTest, AreSignedByWhomTheyWereScheduledForWhateverChangesMeanw
   SignWaitingReports(ServerConnection());
   EXPECT_EQ(Reports("VERIFIED = 'Y' AND OBSERVERNAME = 'Stone'"), 1) << "who has no account";
 
-  constexpr const char* kOfNobody = "1.2.3.1.8.5";
-  StoreObject(*WriteReport(kOfNobody, "as a program has emptied the reader"),
-              {.save_user = "Clerk"});
-  Execute("UPDATE STUDYPLAYERLIST SET LASTNAME = NULL, FIRSTNAME = NULL, USERID = NULL");
-  EXPECT_TRUE(CoSignReportService(LogIn("Clerk"))
-                  .ScheduleSignReportTask(kStudy, kOfNobody, "", 0, true, true, false));
-  SignWaitingReports(ServerConnection());
-  EXPECT_EQ(Reports("VERIFIED = 'Y' AND OBSERVERNAME = 'Clerk'"), 1);
+  for (const char* const nothing : {"NULL", "''"}) {
+    const std::string of_nobody = std::string("1.2.3.1.8.") + (*nothing == 'N' ? "5" : "6");
+    StoreObject(*WriteReport(of_nobody, "as a program has emptied the reader"),
+                {.save_user = "Clerk"});
+    Execute("UPDATE STUDYPLAYERLIST SET USERID = NULL, LASTNAME = " + std::string(nothing) +
+            ", FIRSTNAME = " + nothing);
+    EXPECT_TRUE(CoSignReportService(LogIn("Clerk"))
+                    .ScheduleSignReportTask(kStudy, of_nobody, "", 0, true, true, false));
+    SignWaitingReports(ServerConnection());
+  }
+  EXPECT_EQ(Reports("VERIFIED = 'Y' AND OBSERVERNAME = 'Clerk'"), 2);
 }
 
 // A user who puts a signed one into the station has signed it.
