@@ -152,6 +152,19 @@ TEST_F(TemplateTest, IsForAllOnceTheRolesAndFacilitiesThatItWasForAreGone) {
   }
 }
 
+TEST_F(TemplateTest, TellsEveryRoleAndFacilityFromNone) {
+  Post(admin_, {Template("Chest", "a.rtf")});
+  CoTemplateManagerService templates(admin_);
+  for (const int key : {0, -1}) {
+    const TTemplateInfoList found = templates.GetPublicTemplates({}, {}, {}, true, true);
+    ASSERT_THAT(found, SizeIs(1));
+    EXPECT_EQ(found[0].RoleID, key);
+    EXPECT_EQ(found[0].FacilityID, key);
+    EXPECT_EQ(found[0].FromStatusOrder, -1);
+    Execute("UPDATE TEMPLATES SET ROLEID = NULL, INTERNALFACILITYID = NULL");
+  }
+}
+
 TEST_F(TemplateTest, IsOfferedForItsProcedureUnderAnotherCode) {
   Insert("PROCCODES", {{"PROCCODEID", 501}, {"PROCCODENAME", std::string("71250")}});
   Execute(
