@@ -27,10 +27,16 @@ inline constexpr SqlName kIsLatest = R"(
                WHERE X.PREDSOPINSTANCEUID = O.SOPINSTANCEUID)
    AND NOT GOES_ON_AS_COPY(O.SOPINSTANCEUID)))";
 
-// Of two copies that a merge or a moved series has brought into one study S, one is enough.
+// Of two copies that a merge or a moved series has brought into one study S, one is enough: the one
+// that users have given another title, if there is such a one.
 inline constexpr SqlName kIsFirstCopy = R"(
   (NOT EXISTS(SELECT 1 FROM GETSRSOPINSTANCEUIDS(O.SOPINSTANCEUID) C
                WHERE C.SOPINSTANCEUID < O.SOPINSTANCEUID
-                 AND STUDY_OF_OBJECT(C.SOPINSTANCEUID) = S.INTERNALSTUDYID)))";
+                 AND STUDY_OF_OBJECT(C.SOPINSTANCEUID) = S.INTERNALSTUDYID)
+   AND NOT EXISTS(SELECT 1 FROM COPIES_OF_REPORT(O.SOPINSTANCEUID) C
+                    JOIN SRPREDECESSORDOCUMENTS N ON N.PREDSOPINSTANCEUID = C.COPY
+                    JOIN COPIES_OF_VERSIONS(N.REFSOPINSTANCEUID) V
+                      ON V.SOPINSTANCEUID = O.SOPINSTANCEUID
+                   WHERE STUDY_OF_OBJECT(N.REFSOPINSTANCEUID) = S.INTERNALSTUDYID)))";
 
 }  // namespace station

@@ -401,6 +401,33 @@ TEST_F(GroupedReportsTest, ASignedReportIsListedOnceAfterItsStudiesWereMerged) {
   EXPECT_EQ(listed(), StringArray{uid});
 }
 
+TEST_F(GroupedReportsTest, ARenamedReportIsListedOnceAfterItsStudiesWereMerged) {
+  CoSRInfoService service(admin_);
+  const auto pdf = MakePDF(kDraft + "1");
+  pdf->SetDocumentType("DIAGNOSTIC REPORT");
+  pdf->SetTitle("PRELIMINARY");
+  Store(*pdf);
+  Store(*WriteReport(kDraft, "No findings"));
+  Group(kFirst, kStudy);
+  StringArray renamed;
+  for (const std::string& draft : Waiting(kFirst)) {
+    std::string uid = draft;
+    for (const char* title : {"CHEST", "THORAX"}) {
+      service.UpdateReportTypeAndTitle(kFirst, std::string(uid), 1, title, uid);
+    }
+    renamed.push_back(uid);
+  }
+  TMergeStudyOperationInfo merge;
+  merge.OldStudyInstanceUID = kFirst;
+  merge.NewStudyInstanceUID = kStudy;
+  CoPatientMergeService(admin_).MergeTwoStudies(merge);
+  StringArray listed;
+  for (const auto& report : service.GetCurrentStudySRInfo("", "", kStudy).ReportInfoList) {
+    listed.push_back(report.SOPInstanceUID);
+  }
+  EXPECT_THAT(listed, testing::UnorderedElementsAreArray(renamed));
+}
+
 // Lists show what lies in the first study of a group.
 TEST_F(GroupedReportsTest, AMergeHidesNoReport) {
   Store(*WriteReport("1.2.3.1.8.0", "Lost"));
