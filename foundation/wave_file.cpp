@@ -39,7 +39,10 @@ std::optional<WaveSound> ReadWaveFile(std::span<const std::byte> file) {
       format = {Read<std::uint16_t>(body, 2), Read<std::int32_t>(body, 4),
                 Read<std::uint16_t>(body, 14)};
     } else if (StartsWith(rest, "data") && format) {
-      return WaveSound{*format, body};
+      // Recorders write the sizes last. One that was broken off has left a file that ends here.
+      const std::size_t end = std::size_t{8} + Read<std::uint32_t>(file, 4);
+      const bool is_unfinished = size == 0 && end <= file.size() - rest.size() + 8;
+      return WaveSound{*format, is_unfinished ? rest.subspan(8) : body};
     }
     // Chunks begin at even places.
     rest = rest.subspan(std::min<std::size_t>(rest.size(), 8 + body.size() + size % 2));

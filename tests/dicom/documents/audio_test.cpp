@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstring>
 #include <fstream>
 
@@ -47,6 +48,12 @@ TEST(Audio, PlaysAsItWasRecorded) {
     EXPECT_EQ(channel->BitsStored(), format.BitsPerSample);
     EXPECT_EQ(channel->ChannelSource(), "Dictation Audio");
     EXPECT_FALSE(stored->WaveformAttribute.GetChannelDefinition(format.Channels));
+
+    auto broken_off = file;  // before its recorder wrote the sizes
+    for (const int place : {4, 40}) std::fill_n(broken_off.begin() + place, 4, std::byte{});
+    EXPECT_EQ(DicomAUFromWAVFile(Write(folder / "note.wav", broken_off), "", {}, false)
+                  ->WaveformAttribute.ToWaveFile(),
+              file);
   }
 }
 
