@@ -30,6 +30,7 @@ CompressionOptions StorageCompression(const TZRDicomObject& object) {
 }
 
 void CheckPixels(const TZRDicomImage& image) {
+  if (!image.ImageAttribute.ContainsImagePixels()) return;  // spectra and curves have points
   try {
     const int frames = std::max(image.ImageAttribute.NumberOfFrames(), 1);
     for (int frame = 0; frame < frames; ++frame) image.ImageAttribute.ReadFrame(frame);

@@ -80,6 +80,19 @@ TEST_F(ImportTest, StoresAnObjectOnceUntilANewerOneComes) {
   EXPECT_EQ(Pixels(Stored()), Pixels(image.Make()));
 }
 
+TEST_F(ImportTest, ANewerSpectrumReplacesTheOldOneThoughItHasNoPixels) {
+  constexpr DcmTagKey kPixels{0x7FE0, 0x0010}, kComments{0x0020, 0x4000};
+  const CTImage image;
+  const std::pair<const char*, std::shared_ptr<TZRDicomObject>> versions[] = {
+      {"first", image.Make()}, {"second", Newer(image)}};
+  for (const auto& [comments, spectrum] : versions) {
+    spectrum->DicomInfo().RemoveTag(kPixels);
+    spectrum->DicomInfo().SetTagStr(kComments, comments);
+    EXPECT_EQ(StoreObject(*spectrum).status, TStoreStatus::ssSuccess);
+    EXPECT_EQ(Stored()->DicomInfo().GetTagStr(kComments), comments);
+  }
+}
+
 TEST_F(ImportTest, AVersionThatCouldNotBeWrittenIsStoredWhenItComesAgain) {
   CTImage image;
   ProcessObject(*image.Make());
