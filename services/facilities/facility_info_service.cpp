@@ -80,7 +80,7 @@ class TFacilityInfoService : public TZRSecureRemoteADODataModule, public IFacili
     const int id = AFacilityInfo.InternalFacilityID;
     const std::string former_name = NameOf(id);
     TFacilityInfo form = AFacilityInfo, saved;
-    ForgetCopiedKeys(*this, form);
+    ForgetForeignKeys(*this, form);
     const TDBPostResultInfo result = Save(AFacilityInfo, LetterheadOf(*this, id), [&] {
       saved = WithOthersChanges(form);
       UpdateFacilityRecord(*this, saved, ADepartmentsShouldBeUpdated, CheckUserFacilityMapping);

@@ -209,23 +209,19 @@ TUserFacilityArray ReadFacilityUsers(DbClient& db, int facility_id) {
            facility_id});
 }
 
-void ForgetCopiedKeys(DbClient& db, TFacilityInfo& facility) {
+void ForgetForeignKeys(DbClient& db, TFacilityInfo& facility) {
   const int id = facility.InternalFacilityID;
-  auto departments = Column<IntArray>(
+  const auto departments = Column<IntArray>(
       db, {"SELECT INTERNALDEPTID FROM DEPARTMENTS WHERE INTERNALFACILITYID <> ?", id});
-  auto rooms =
+  const auto rooms =
       Column<IntArray>(db, {"SELECT INTERNALROOMID FROM ROOMS WHERE INTERNALFACILITYID <> ?", id});
-  const auto forget_if_taken = [](std::int32_t& key, IntArray& taken) {
-    const bool is_taken = key > 0 && taken.IndexOf(key) >= 0;
-    taken.push_back(key);
-    if (is_taken) key = -1;
-    return is_taken;
-  };
   for (TDepartmentInfo& department : facility.DepartmentList) {
-    const bool is_copied = forget_if_taken(department.InternalDepartmentID, departments);
+    const bool is_copied = departments.IndexOf(department.InternalDepartmentID) >= 0;
+    if (is_copied) department.InternalDepartmentID = -1;
     for (TRoomInfo& room : department.RoomList) {
-      // It still names the department that it was copied from.
-      if (forget_if_taken(room.InternalRoomID, rooms) || is_copied) room.InternalDeptID = -1;
+      const bool is_room_copied = rooms.IndexOf(room.InternalRoomID) >= 0;
+      if (is_room_copied) room.InternalRoomID = -1;
+      if (is_copied || is_room_copied) room.InternalDeptID = -1;
     }
   }
 }
