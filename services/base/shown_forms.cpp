@@ -252,7 +252,8 @@ void ShownForms::Remember(const std::string& session, const Record& record, NewE
       CopyMember(*shown.record.Get(), *latest.record.Get(), member);
       latest.earlier_lists.insert(&member);
     }
-    if (!latest.earlier_lists.empty()) {
+    if (std::ranges::any_of(latest.earlier_lists,
+                            [&](const Member* list) { return FindNamed(record, *list); })) {
       std::ranges::move(shown.new_entries, std::back_inserter(latest.new_entries));
     }
   }

@@ -437,6 +437,15 @@ TEST_F(FacilityTest, WhatStandsInNewRoomsStaysWhenTheirFormIsSavedAgain) {
   department.RoomList.Delete(1);
   ASSERT_EQ(facilities_.UpdateFacility(west, true, false).ErrorMessage, "");
   EXPECT_EQ(Number(departments), kept);
+
+  // Read again, the form knows their keys: one that isn't there has been deleted.
+  west = facilities_.GetFacility(west.InternalFacilityID);
+  facilities_.GetFacilityWithOptions(west.InternalFacilityID, false, false);
+  west.DepartmentList[0] = {};
+  west.DepartmentList[0].InternalDepartmentID = -1;
+  west.DepartmentList[0].DepartmentName = "MR";
+  ASSERT_EQ(facilities_.UpdateFacility(west, true, false).ErrorMessage, "");
+  EXPECT_NE(Number(departments), kept);
 }
 
 TEST_F(FacilityTest, ANewRoomTakesTheNameOfOneThatHasMoved) {
