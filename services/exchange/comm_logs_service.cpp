@@ -317,7 +317,12 @@ class TCommLogsProviderService : public TZRSecureRemoteADODataModule,
     TSQLSubCriteria visible, candidates;
     if constexpr (NamesPatient<Entry>) {
       visible.AddOptionalCriteria({"COALESCE(P.PATIENTID, E.PATIENTID) IS NULL"});
-      candidates.AddOptionalCriteria({"E.PATIENTID IS NULL"});
+      // Errors get their patient from the exam, which is joined after these conditions.
+      candidates.AddOptionalCriteria(IsOfExamLog<Entry>
+                                         ? Sql("NOT EXISTS(SELECT 1 FROM PATIENTSTUDY N"
+                                               " WHERE N.STUDYINSTANCEUID = E.STUDYINSTANCEUID"
+                                               " AND N.PATIENTID IS NOT NULL)")
+                                         : Sql("E.PATIENTID IS NULL"));
     }
     if constexpr (HasUser<Entry>) {
       const Sql is_own = {"E.USERNAME IN %s", InList(OwnNames(*this, SessionUserID()))};

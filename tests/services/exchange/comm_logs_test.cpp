@@ -124,6 +124,11 @@ TEST_F(ServiceTest, QueuesTellUsersOfTheirOwnPatientsOnly) {
   EXPECT_THAT(Patients(own.GetCommRequestLog(true, 0, 10)), ElementsAre("P3", "P4", "P4"));
   give_to(2);
 
+  for (const char* exam : {"1.4", "1.1", "1.2", "1.9"}) {  // "1.4" was "1.1", and "1.9" is gone
+    Execute("INSERT INTO COMMUNICATIONLOG (STUDYINSTANCEUID) VALUES (:EXAM)", {{"EXAM", exam}});
+  }
+  EXPECT_THAT(Patients(own.GetCommErrorLogList(true, 0, 0, 0, 10, 0)), ElementsAre("", "P4", "P4"));
+
   Execute("UPDATE USERLIST SET USERNAME = 'jones' WHERE USERNAME = 'smith'");
   EXPECT_THAT(Patients(own.GetCommTransmitList(true, 0, 10)), ElementsAre("P3", "P4"));
   AddUser("miller");
