@@ -210,11 +210,17 @@ TUserFacilityArray ReadFacilityUsers(DbClient& db, int facility_id) {
 }
 
 void ForgetForeignKeys(DbClient& db, TFacilityInfo& facility) {
-  const int id = facility.InternalFacilityID;
-  const auto departments = Column<IntArray>(
-      db, {"SELECT INTERNALDEPTID FROM DEPARTMENTS WHERE INTERNALFACILITYID <> ?", id});
-  const auto rooms =
-      Column<IntArray>(db, {"SELECT INTERNALROOMID FROM ROOMS WHERE INTERNALFACILITYID <> ?", id});
+  IntArray departments, rooms;
+  for (const TDepartmentInfo& department : facility.DepartmentList) {
+    departments.push_back(department.InternalDepartmentID);
+    for (const TRoomInfo& room : department.RoomList) rooms.push_back(room.InternalRoomID);
+  }
+  const auto keep_foreign = [&](IntArray& keys, SqlName table, SqlName column) {
+    keys = Column<IntArray>(db, {"SELECT %s FROM %s WHERE INTERNALFACILITYID <> ? AND %s", column,
+                                 table, facility.InternalFacilityID, IsIn(column, keys)});
+  };
+  keep_foreign(departments, "DEPARTMENTS", "INTERNALDEPTID");
+  keep_foreign(rooms, "ROOMS", "INTERNALROOMID");
   for (TDepartmentInfo& department : facility.DepartmentList) {
     const bool is_copied = departments.IndexOf(department.InternalDepartmentID) >= 0;
     if (is_copied) department.InternalDepartmentID = -1;
