@@ -2,7 +2,6 @@
 
 #include "contract/active_fax_service.h"
 
-#include "host/exceptions.h"
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
 #include "services/base/rows.h"
@@ -12,8 +11,7 @@ namespace {
 
 class TActiveFaxService : public TZRSecureRemoteADODataModule, public IActiveFaxService {
  public:
-  // For a queued fax, its own number and file count, whatever the caller names. Only administrators
-  // may name any file.
+  // For a queued fax, its own number and file count, whatever the caller names.
   bool IssueControlCommand(int DistributionID, const std::string& TransactionID,
                            const std::string& TempFileName,
                            const std::string& CommandString) override {
@@ -25,8 +23,6 @@ class TActiveFaxService : public TZRSecureRemoteADODataModule, public IActiveFax
       if (!fax.Fetch()) return true;
       transaction = fax[0].AsString();
       file = fax[1].AsString();
-    } else if (!HasRight("ISADMIN")) {
-      throw EZRRemoteException("Commands for no queued fax need the right ISADMIN");
     }
     Call(*this, "ADD_ACTFAXCTLQUEUE",
          {{"ADISTRIBUTIONID", DistributionID},

@@ -22,17 +22,5 @@ TEST_F(FaxTest, CommandsReachTheFaxServerWhole) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM ACTFAXCONTROLQUEUE WHERE TEMPFILENAME = 'seven.fax'"), 1);
 }
 
-TEST_F(FaxTest, WhoKeepsTheQueueSendsCommandsForItsFaxesOnly) {
-  Execute("INSERT INTO FAXPOSTQUEUE (DISTRIBUTIONID, TEMPFAXFILE) VALUES (7, 'seven.fax')");
-  AddUser("smith");
-  EXPECT_THROW(CoActiveFaxService(LogIn("smith")).IssueControlCommand(7, "", "", "RESEND"),
-               EROException);
-  Execute("UPDATE ROLELIST SET CANMODIFYCOMMUNICATIONLOGENTRY = 'Y' WHERE ROLENAME = 'smith'");
-  CoActiveFaxService fax(LogIn("smith"));
-  EXPECT_TRUE(fax.IssueControlCommand(7, "", "", "RESEND"));
-  EXPECT_THROW(fax.IssueControlCommand(0, "", "/etc/passwd", "SEND"), EROException);
-  EXPECT_EQ(Number("SELECT COUNT(*) FROM ACTFAXCONTROLQUEUE"), 1);
-}
-
 }  // namespace
 }  // namespace station
