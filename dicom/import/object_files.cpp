@@ -30,7 +30,6 @@ CompressionOptions StorageCompression(const TZRDicomObject& object) {
 }
 
 void CheckPixels(const TZRDicomImage& image) {
-  if (!image.ImageAttribute.ContainsImagePixels()) return;  // spectra and curves have points
   try {
     const int frames = std::max(image.ImageAttribute.NumberOfFrames(), 1);
     for (int frame = 0; frame < frames; ++frame) image.ImageAttribute.ReadFrame(frame);
@@ -41,6 +40,20 @@ void CheckPixels(const TZRDicomImage& image) {
     throw EBadPixelData("The object that is stored stays, because the pixels of " +
                         image.SeriesObjectAttribute.SOPInstanceUID() +
                         " can't be read: " + e.what());
+  }
+}
+
+// Spectra and curves have points instead.
+bool HasPixels(const TZRDicomImage& image) {
+  return image.ImageAttribute.ContainsImagePixels();
+}
+bool HadPixels(const StoredFile& stored) {
+  try {
+    const ObjectFile old = OpenFileOn(stored.OldVolumeID, stored.OldLocalFileID);
+    const auto* image = dynamic_cast<const TZRDicomImage*>(old.object.get());
+    return image && HasPixels(*image);
+  } catch (const EDicomDataset&) {  // damaged
+    return false;
   }
 }
 
@@ -83,7 +96,10 @@ StoredFile SaveFile(TZRDicomObject& object, const std::string& volume_id,
   instance.VolumeID = overwriting ? "" : file.OldVolumeID;
   coordinator.PostProcessObject(object);
   const auto* image = dynamic_cast<TZRDicomImage*>(&object);
-  if (overwriting && image && !IsVideoTransferSyntax(object.TransferSyntax())) CheckPixels(*image);
+  if (overwriting && image && !IsVideoTransferSyntax(object.TransferSyntax()) &&
+      (HasPixels(*image) || HadPixels(file))) {
+    CheckPixels(*image);
+  }
 
   file.VolumeID = object.Save(StorageCompression(object));
   file.LocalFileID = instance.FileName();
