@@ -29,6 +29,8 @@ bool IsSameMember(const Record& form, const Record& stored, const Member& member
     case ValueKind::Integer:
     case ValueKind::Enumeration:
       return are_equal(In<std::int32_t>(form, member));
+    case ValueKind::Int64:
+      return are_equal(In<std::int64_t>(form, member));
     case ValueKind::Boolean:
       return are_equal(In<bool>(form, member));
     case ValueKind::Currency:
@@ -65,6 +67,8 @@ void CopyMember(const Record& from, Record& to, const Member& member) {
     case ValueKind::Integer:
     case ValueKind::Enumeration:
       return copy(In<std::int32_t>(from, member));
+    case ValueKind::Int64:
+      return copy(In<std::int64_t>(from, member));
     case ValueKind::Boolean:
       return copy(In<bool>(from, member));
     case ValueKind::Currency:

@@ -68,8 +68,9 @@ const Identity* FindIdentity(const Record& form, const Member& member) {
 
 bool IsSameEntry(const Identity& identity, const Record& a, const Record& b) {
   if (!identity.key) return true;
-  if (identity.key->kind == ValueKind::Text) return IsSameMember(a, b, *identity.key);
-  return In<std::int32_t>(a, *identity.key) > 0 && IsSameMember(a, b, *identity.key);
+  const bool is_new =
+      identity.key->kind == ValueKind::Integer && In<std::int32_t>(a, *identity.key) < 1;
+  return !is_new && IsSameMember(a, b, *identity.key);
 }
 
 using Records = Values<RecordPointer>;

@@ -67,7 +67,7 @@ class TRISLanguageService : public TZRSecureRemoteADODataModule, public IRISLang
   }
 };
 
-ShownLists language_lists{TLanguageInfo::Type, "Code"};
+ShownLists language_lists{TLanguageInfo::Type, "ID"};
 
 class TPatientDefaultLanguagesService : public TZRSecureRemoteADODataModule,
                                         public IPatientDefaultLanguagesService {

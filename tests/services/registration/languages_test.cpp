@@ -44,6 +44,12 @@ TEST_F(LanguagesTest, AreToldApartByTheirCodes) {
   language.DisplayInGUI = false;
   EXPECT_EQ(shown.PostPatientDefaultLanguages(hidden).ErrorMessage, "");
   EXPECT_FALSE(shown.GetLanguage("eo").DisplayInGUI);
+
+  TLanguageListInfo form = shown.GetPatientDefaultLanguages();
+  Execute("UPDATE LANGUAGES SET CODE = 'epo' WHERE CODE = 'eo'");
+  for (TLanguageInfo& each : form) each.DisplayInGUI = each.Code == "eo";
+  EXPECT_EQ(shown.PostPatientDefaultLanguages(form).ErrorMessage, "");
+  EXPECT_TRUE(shown.GetLanguage("epo").DisplayInGUI) << "the form shows its former code";
 }
 
 }  // namespace
