@@ -876,6 +876,17 @@ TEST_F(GroupedReportsTest, AReportStaysInSightForWhicheverExamItIsFiled) {
   file(kDraft + "2", 90000, "EARLY");
 }
 
+TEST_F(GroupedReportsTest, ALetterFromElsewhereIsListedOnce) {
+  Configuration().Dicom().PromiscuousReceive.SetValue(true);
+  Group(kFirst, kStudy);
+  const auto letter = MakePDF(kDraft);
+  letter->SetDocumentType("PRIOR REPORT");
+  letter->SetTitle("Thank you");
+  CoObjectStorageService(ServerConnection())
+      .ReplicateObjectWithPriority(letter->ToBytes(), "", 0, "OTHER", "TOLVANE");
+  EXPECT_EQ(CoSRInfoService(admin_).GetCurrentStudySRInfo("", "", kFirst).ReportInfoList.size(), 1);
+}
+
 // Another station may know the study as that of the patient who had it before.
 TEST_F(GroupedReportsTest, ADraftFromElsewhereStaysWithThePatient) {
   Configuration().Dicom().PromiscuousReceive.SetValue(true);
