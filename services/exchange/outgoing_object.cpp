@@ -9,9 +9,12 @@
 #include "data/dicomtypes/dicom_dates.h"
 #include "data/dicomtypes/dicom_errors.h"
 #include "data/storage/dicom_file_system.h"
+#include "dicom/documents/pdf.h"
+#include "dicom/documents/sr.h"
 #include "dicom/factory.h"
 #include "dicom/identity.h"
 #include "dicom/import/object_update.h"
+#include "dicom/modules/references.h"
 #include "dicom/script/executor.h"
 #include "foundation/config/config_main.h"
 #include "foundation/config/dicom_settings.h"
@@ -56,6 +59,11 @@ constexpr const char* kStatesSql = R"(
     JOIN PSOBJECTS P ON P.SOPINSTANCEUID = M.SOPINSTANCEUID
     JOIN SERIESOBJECTS S ON S.SOPINSTANCEUID = M.SOPINSTANCEUID AND S.FILEEXISTS = 'Y'
    ORDER BY P.CREATIONDATETIME DESC, S.LASTREVISEDDATE DESC, S.SOPINSTANCEUID DESC)";
+
+constexpr const char* kGoneVersionsSql = R"(
+  SELECT D.PREDSOPINSTANCEUID FROM SRPREDECESSORDOCUMENTS D
+   WHERE D.REFSOPINSTANCEUID = ?
+     AND NOT EXISTS(SELECT 1 FROM SERIESOBJECTS O WHERE O.SOPINSTANCEUID = D.PREDSOPINSTANCEUID))";
 
 // To the millisecond: of two corrections, both stations have to take the same one for the later.
 void WriteTimeOfChange(TDateTime changed, TZRSeriesObjectAttribute& instance) {
@@ -108,6 +116,37 @@ void WriteForOthers(const Original& stored, bool tells_status, TZRDicomObject& o
       Configuration().Dicom().TransmitUnresolvedConflictPatientInfo.GetValue()) {
     object.PatientAttribute.PatientID = *stored.arrived_id;
     object.PatientAttribute.IssuerOfPatientID = *stored.arrived_issuer;
+  }
+}
+
+// A document names the version before it, which may have been deleted before it was sent. The other
+// station would go on showing an earlier one as a draft.
+void NameGoneVersions(DbClient& db, const std::string& uid, TZRDicomObject& object) {
+  constexpr DcmTagKey kPredecessors{0x0040, 0xA360}, kSeries{0x0008, 0x1115};
+  constexpr DcmTagKey kInstances{0x0008, 0x1199};
+  auto* const report = dynamic_cast<TZRDicomSR*>(&object);
+  const auto* const pdf = dynamic_cast<TZRDicomPDF*>(&object);
+  if (!report && !pdf) return;
+  const auto is_named = [&](const std::string& version) {
+    return pdf ? std::ranges::count(pdf->PDFAttribute.PredecessorDocuments(), version) > 0
+               : std::ranges::count(report->SRAttribute.PredecessorDocuments(), version,
+                                    &SOPInstanceReference::SOPInstanceUID) > 0;
+  };
+  for (const std::string& gone : Column<StringArray>(db, {kGoneVersionsSql, uid})) {
+    if (is_named(gone)) continue;
+    const auto append = [&](TDicomInfo& parent, DcmTagKey sequence) {
+      return TDicomInfo(object.File(), parent.AppendItem(sequence));
+    };
+    TDicomInfo version = append(object.DicomInfo(), pdf ? reference::kSourceImage : kPredecessors);
+    if (report) {
+      version.SetTagStr({0x0020, 0x000D}, object.StudyAttribute.StudyInstanceUID());
+      version = append(version, kSeries);
+      version.SetTagStr({0x0020, 0x000E}, object.SeriesAttribute.SeriesInstanceUID());
+      version = append(version, kInstances);
+      version.SetTagStr({0x0008, 0x1150}, object.SeriesObjectAttribute.SOPClassUID());
+    }
+    version.SetTagStr({0x0008, 0x1155}, gone);
+    if (report) report->SRAttribute.SyncFromDataset();
   }
 }
 
@@ -219,6 +258,7 @@ std::optional<Binary> MakeOutgoingObject(DbClient& db, const std::string& uid,
       RemoveEmptiedValues(db, stored->series, *object);
       UpdateObject(*db.Connection(), *object);
       WriteTimeOfChange(stored->changed, instance);
+      NameGoneVersions(db, uid, *object);
     } else if (options.corrected > 0) {
       WriteTimeOfChange(options.corrected, instance);
     }

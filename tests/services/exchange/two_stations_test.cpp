@@ -521,6 +521,13 @@ TEST_F(TwoStationsTest, ADocumentThatIsFiledAnewTwiceReplacesItsFirstVersion) {
   first_.Start();
   second_.Start();
   Store(first_, CTImage());
+  // Front ends save a draft as a new document, too, and delete the former one.
+  const auto draft = MakeReport("1.2.3.1.9.3", QUENNIC_REPORT_BASIC_TEXT);
+  const auto scan = MakePDF("1.2.3.1.9.4");
+  scan->SetDocumentType("DIAGNOSTIC REPORT");
+  for (TZRDicomObject* const document : std::initializer_list<TZRDicomObject*>{&*draft, &*scan}) {
+    Store(first_, *document);
+  }
   const auto pdf = MakePDF("1.2.3.1.9.1");
   pdf->SetDocumentType("DIAGNOSTIC REPORT");
   Store(first_, *pdf);
@@ -535,6 +542,18 @@ TEST_F(TwoStationsTest, ADocumentThatIsFiledAnewTwiceReplacesItsFirstVersion) {
       }));
     }
   }
+  for (int version = 1; version <= 3; ++version) {
+    const std::string former_scan = scan->SeriesObjectAttribute.SOPInstanceUID();
+    const std::string former_draft = draft->SeriesObjectAttribute.SOPInstanceUID();
+    scan->PDFAttribute.PredecessorSOPInstanceUID = former_scan;
+    scan->GenerateNewSOPInstanceUID();
+    draft->CreateRevisedVersion();
+    Store(first_, *scan);
+    Store(first_, *draft);
+    EXPECT_TRUE(first_.Ask<CoSRInfoService>([&](CoSRInfoService& reports) {
+      return reports.DeleteSRObject(former_scan, "") && reports.DeleteSRObject(former_draft, "");
+    }));
+  }
   second_.Start();
   Settle();
   for (ServedStation* const station : {&first_, &second_}) {
@@ -543,7 +562,7 @@ TEST_F(TwoStationsTest, ADocumentThatIsFiledAnewTwiceReplacesItsFirstVersion) {
       waiting = reports.GetReportsToSignList("1.2.3.1").size();
       return true;
     }));
-    EXPECT_EQ(waiting, 2u);
+    EXPECT_EQ(waiting, 4u);
   }
 }
 
