@@ -161,6 +161,7 @@ void SetSystemLog(SystemLog log) {
 }
 
 TZRThread* GetThread(int thread_id) {
+  if (thread_id == 0) return nullptr;  // all that haven't run yet
   const MutexLock lock(thread_list.protect);
   const auto found = std::ranges::find(thread_list.threads, thread_id, &TZRThread::ThreadID);
   return found == thread_list.threads.end() ? nullptr : *found;

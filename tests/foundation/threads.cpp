@@ -30,6 +30,7 @@ TEST(Thread, RunsOnceAndEndsWhenAsked) {
     std::condition_variable_any().wait(lock, stop, [] { return false; });
   });
   EXPECT_FALSE(thread.IsThreadRunning());
+  EXPECT_EQ(GetThread(0), nullptr);
   thread.Start();
   thread.Start();
   running.wait();

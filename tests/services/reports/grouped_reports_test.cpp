@@ -830,6 +830,25 @@ TEST_F(GroupedReportsTest, HaveToBeReadAgainOnceTheSignedReportGoesUnderAnotherT
   }
 }
 
+TEST_F(GroupedReportsTest, ARenamedReportGoesWithItsFormerCopyWhicheverExamIsTheFirst) {
+  Store(*WriteReport(kDraft, "No findings"));
+  Group(kFirst, kStudy);
+  Sign(kStudy, kDraft);
+  CoSRInfoService service(admin_);
+  const auto signed_report = [&](const std::string& study) {
+    for (const auto& report : service.GetCurrentStudySRInfo("", "", study).ReportInfoList) {
+      if (report.IsSigned) return report.SOPInstanceUID;
+    }
+    return std::string();
+  };
+  std::string uid;
+  service.UpdateReportTypeAndTitle(kFirst, signed_report(kFirst), 1, "CHEST", uid);
+  CoStudyGroupService(admin_).DeleteStudyGroup(kFirst);
+  Group(kStudy, kFirst);
+  EXPECT_TRUE(service.DeleteSRObject(signed_report(kStudy), ""));
+  EXPECT_EQ(Reports("VERIFIED = 'Y'"), 0);
+}
+
 TEST_F(GroupedReportsTest, HaveToBeReadAgainOnceTheSignedPdfReportIsADraft) {
   const auto pdf = MakePDF(kDraft);
   pdf->SetDocumentType("DIAGNOSTIC REPORT");
