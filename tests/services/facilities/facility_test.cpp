@@ -438,9 +438,9 @@ TEST_F(FacilityTest, WhatStandsInNewRoomsStaysWhenTheirFormIsSavedAgain) {
   ASSERT_EQ(facilities_.UpdateFacility(west, true, false).ErrorMessage, "");
   EXPECT_EQ(Number(departments), kept);
 
-  // Read again, the form knows their keys: one that isn't there has been deleted.
-  west = facilities_.GetFacility(west.InternalFacilityID);
-  facilities_.GetFacilityWithOptions(west.InternalFacilityID, false, false);
+  // Read again, also without its users, the form knows their keys: one that isn't there has been
+  // deleted.
+  west = facilities_.GetFacilityWithOptions(west.InternalFacilityID, false, false);
   west.DepartmentList[0] = {};
   west.DepartmentList[0].InternalDepartmentID = -1;
   west.DepartmentList[0].DepartmentName = "MR";
