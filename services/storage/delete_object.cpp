@@ -15,8 +15,9 @@ namespace {
 
 constexpr int kStillReferredTo = 335544466;
 
-// Copies of a report go with it, also in other studies if it belongs to the patient or a group.
-// What another patient has is none, whatever a report says.
+// Copies of a report go with it, also in other studies if it belongs to the patient or they are of
+// one group: a study that has left that keeps its own. What another patient has is none, whatever a
+// report says.
 constexpr const char* kCopiesSql = R"(
   SELECT C.SOPINSTANCEUID
     FROM SERIESOBJECTS O
@@ -27,8 +28,9 @@ constexpr const char* kCopiesSql = R"(
     JOIN COPIES_OF_VERSIONS(O.SOPINSTANCEUID) C ON 1 = 1
     JOIN PATIENTSTUDY T ON T.INTERNALSTUDYID = STUDY_OF_OBJECT(C.SOPINSTANCEUID)
      AND T.INTERNALPATIENTID = S.INTERNALPATIENTID
+    LEFT JOIN STUDYGROUP N ON N.INTERNALSTUDYID = T.INTERNALSTUDYID
    WHERE O.SOPINSTANCEUID = ?
-     AND (D.ISPATIENTLEVELDOCUMENT = 'Y' OR M.PRIMARYINTERNALSTUDYID IS NOT NULL
+     AND (D.ISPATIENTLEVELDOCUMENT = 'Y' OR M.PRIMARYINTERNALSTUDYID = N.PRIMARYINTERNALSTUDYID
           OR T.INTERNALSTUDYID = G.INTERNALSTUDYID))";
 
 bool Delete(DbClient& db, const std::string& sop_uid, const std::string& user_name) {

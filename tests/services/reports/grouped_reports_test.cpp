@@ -849,6 +849,20 @@ TEST_F(GroupedReportsTest, ARenamedReportGoesWithItsFormerCopyWhicheverExamIsThe
   EXPECT_EQ(Reports("VERIFIED = 'Y'"), 0);
 }
 
+TEST_F(GroupedReportsTest, AnExamThatHasJoinedAnotherGroupKeepsItsReport) {
+  Store(*WriteReport(kDraft, "No findings"));
+  Group(kFirst, kStudy);
+  Group(kStudy, kThird, /*anew=*/true);
+  CoSRInfoService service(admin_);
+  const auto listed = [&](const std::string& study) {
+    return service.GetCurrentStudySRInfo("", "", study).ReportInfoList;
+  };
+  ASSERT_EQ(listed(kFirst).size(), 1);
+  EXPECT_TRUE(service.DeleteSRObject(listed(kFirst)[0].SOPInstanceUID, ""));
+  EXPECT_TRUE(listed(kFirst).empty());
+  EXPECT_EQ(listed(kStudy).size(), 1);
+}
+
 TEST_F(GroupedReportsTest, HaveToBeReadAgainOnceTheSignedPdfReportIsADraft) {
   const auto pdf = MakePDF(kDraft);
   pdf->SetDocumentType("DIAGNOSTIC REPORT");
