@@ -60,11 +60,6 @@ constexpr const char* kStatesSql = R"(
     JOIN SERIESOBJECTS S ON S.SOPINSTANCEUID = M.SOPINSTANCEUID AND S.FILEEXISTS = 'Y'
    ORDER BY P.CREATIONDATETIME DESC, S.LASTREVISEDDATE DESC, S.SOPINSTANCEUID DESC)";
 
-constexpr const char* kGoneVersionsSql = R"(
-  SELECT D.PREDSOPINSTANCEUID FROM SRPREDECESSORDOCUMENTS D
-   WHERE D.REFSOPINSTANCEUID = ?
-     AND NOT EXISTS(SELECT 1 FROM SERIESOBJECTS O WHERE O.SOPINSTANCEUID = D.PREDSOPINSTANCEUID))";
-
 // To the millisecond: of two corrections, both stations have to take the same one for the later.
 void WriteTimeOfChange(TDateTime changed, TZRSeriesObjectAttribute& instance) {
   const std::string time = ConvertDateTimeToDicomDTForBias(
@@ -121,7 +116,7 @@ void WriteForOthers(const Original& stored, bool tells_status, TZRDicomObject& o
 
 // A document names the version before it, which may have been deleted before it was sent. The other
 // station would go on showing an earlier one as a draft.
-void NameGoneVersions(DbClient& db, const std::string& uid, TZRDicomObject& object) {
+void NameFormerVersions(DbClient& db, const std::string& uid, TZRDicomObject& object) {
   constexpr DcmTagKey kPredecessors{0x0040, 0xA360}, kSeries{0x0008, 0x1115};
   constexpr DcmTagKey kInstances{0x0008, 0x1199};
   auto* const report = dynamic_cast<TZRDicomSR*>(&object);
@@ -132,8 +127,10 @@ void NameGoneVersions(DbClient& db, const std::string& uid, TZRDicomObject& obje
                : std::ranges::count(report->SRAttribute.PredecessorDocuments(), version,
                                     &SOPInstanceReference::SOPInstanceUID) > 0;
   };
-  for (const std::string& gone : Column<StringArray>(db, {kGoneVersionsSql, uid})) {
-    if (is_named(gone)) continue;
+  for (const std::string& former : Column<StringArray>(
+           db, {"SELECT PREDSOPINSTANCEUID FROM SRPREDECESSORDOCUMENTS WHERE REFSOPINSTANCEUID = ?",
+                uid})) {
+    if (is_named(former)) continue;
     const auto append = [&](TDicomInfo& parent, DcmTagKey sequence) {
       return TDicomInfo(object.File(), parent.AppendItem(sequence));
     };
@@ -145,7 +142,7 @@ void NameGoneVersions(DbClient& db, const std::string& uid, TZRDicomObject& obje
       version = append(version, kInstances);
       version.SetTagStr({0x0008, 0x1150}, object.SeriesObjectAttribute.SOPClassUID());
     }
-    version.SetTagStr({0x0008, 0x1155}, gone);
+    version.SetTagStr({0x0008, 0x1155}, former);
     if (report) report->SRAttribute.SyncFromDataset();
   }
 }
@@ -258,7 +255,7 @@ std::optional<Binary> MakeOutgoingObject(DbClient& db, const std::string& uid,
       RemoveEmptiedValues(db, stored->series, *object);
       UpdateObject(*db.Connection(), *object);
       WriteTimeOfChange(stored->changed, instance);
-      NameGoneVersions(db, uid, *object);
+      NameFormerVersions(db, uid, *object);
     } else if (options.corrected > 0) {
       WriteTimeOfChange(options.corrected, instance);
     }

@@ -542,7 +542,7 @@ TEST_F(TwoStationsTest, ADocumentThatIsFiledAnewTwiceReplacesItsFirstVersion) {
       }));
     }
   }
-  for (int version = 1; version <= 3; ++version) {
+  for (int version = 1; version <= 4; ++version) {
     const std::string former_scan = scan->SeriesObjectAttribute.SOPInstanceUID();
     const std::string former_draft = draft->SeriesObjectAttribute.SOPInstanceUID();
     scan->PDFAttribute.PredecessorSOPInstanceUID = former_scan;
@@ -550,6 +550,7 @@ TEST_F(TwoStationsTest, ADocumentThatIsFiledAnewTwiceReplacesItsFirstVersion) {
     draft->CreateRevisedVersion();
     Store(first_, *scan);
     Store(first_, *draft);
+    if (version == 3) continue;  // somebody has printed the second one, say
     EXPECT_TRUE(first_.Ask<CoSRInfoService>([&](CoSRInfoService& reports) {
       return reports.DeleteSRObject(former_scan, "") && reports.DeleteSRObject(former_draft, "");
     }));
