@@ -51,6 +51,18 @@ void KeepOthers(const TZRStudyAttribute& study, TZRStudyAttribute& present) {
   }
 }
 
+// What the study lacks, the object may have from another one, out of which its series was moved.
+// Where the image was made stays true.
+void EmptyUnknown(const TZRStudyAttribute& study, TZRStudyAttribute& present) {
+  constexpr DcmTagKey kInstitution{0x0008, 0x0080}, kDepartment{0x0008, 0x1040};
+  const std::string uid = study.StudyInstanceUID();
+  if (uid.empty() || uid == present.StudyInstanceUID()) return;
+  for (const auto& [column, tag] : kEmptiedOfStudy) {
+    if (tag == kInstitution || tag == kDepartment || present.TagExists(tag)) continue;
+    present.SetTagStr(tag, "");
+  }
+}
+
 // Merging alone would leave the orders that repeat them.
 void ReplaceNumbers(TZRStudyAttribute& study, const TZRStudyAttribute& present) {
   for (const auto& [column, number] : kStudyNumbers) {
@@ -179,6 +191,7 @@ int ApplyParentInfo(const ParentInfo& info, TZRDicomObject& object) {
   KeepMeanings(object.PatientAttribute, present_patient);
   KeepRest(object, source);
   TZRStudyAttribute present_study(source);
+  EmptyUnknown(object.StudyAttribute, present_study);
   KeepOthers(object.StudyAttribute, present_study);
   RemoveCompanions(object.DicomInfo(), present_study);
   ReplaceNumbers(object.StudyAttribute, present_study);

@@ -412,6 +412,38 @@ TEST_F(ParentInfoTest, PatientsWithoutANameDontGetTheFormerOne) {
   }
 }
 
+// Which may be another patient's.
+TEST_F(ParentInfoTest, ASeriesThatWasMovedTellsNothingOfItsFormerStudy) {
+  const auto make = [](int number) {
+    const auto image = CTImage{.InstanceNumber = number}.Make();
+    image->StudyAttribute.StudyDescription = "Lung";
+    image->StudyAttribute.AdditionalPatientHistory = "Smokes";
+    image->StudyAttribute.SetSuspectedDiagnosis("Cancer");
+    image->StudyAttribute.InstitutionName = "Clinic";
+    return image;
+  };
+  ProcessObject(*make(1));
+  const auto other =
+      CTImage{.StudyInstanceUID = "1.2.3.2", .SeriesInstanceUID = "1.2.3.2.1", .InstanceNumber = 3}
+          .Make();
+  other->StudyAttribute.StudyDescription = "";
+  ProcessObject(*other);
+  Execute(
+      "EXECUTE PROCEDURE MOVE_SERIES((SELECT INTERNALSTUDYID FROM PATIENTSTUDY"
+      " WHERE STUDYINSTANCEUID = '1.2.3.1'), '1.2.3.2')");
+  ProcessObject(*make(2));  // comes late
+  for (const int number : {1, 2}) {
+    const auto shown = Shown(number);
+    const TZRStudyAttribute& study = shown->StudyAttribute;
+    EXPECT_EQ(study.StudyInstanceUID(), "1.2.3.2");
+    EXPECT_EQ(
+        study.StudyDescription() + study.AdditionalPatientHistory() + study.SuspectedDiagnosis(),
+        "")
+        << number;
+    EXPECT_EQ(study.InstitutionName(), "Clinic") << "where the image was made";
+  }
+}
+
 TEST_F(ParentInfoTest, ASeriesKeepsItsTimeInAStudyOfAnotherUTCOffset) {
   for (const auto& [study, offset] : {std::pair("1.2.3.1", "+0100"), {"1.2.3.2", "+0200"}}) {
     const auto image = CTImage{.StudyInstanceUID = study,
