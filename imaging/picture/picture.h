@@ -212,6 +212,7 @@ class VEXDRA_EXPORTED TZRPicture {
   TZRPSAttribute& Attached() const;
   bool GotoRevision(int step);
 
+  std::vector<TZRCustomLayer*> AllSelectedLayers() const;  // also hidden ones
   void ClearSelection();
   TZRCustomLayer* LayerAt(TFloat64Point at) const;
   Cursor CursorAt(TFloat64Point at) const;

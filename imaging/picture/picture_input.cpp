@@ -57,6 +57,12 @@ std::string CaptionOf(MenuCommand command, const std::vector<MenuItem>& items) {
   return item == items.end() ? "" : item->Caption;
 }
 
+void AddSelected(const Layers& layers, std::vector<TZRCustomLayer*>& selected) {
+  for (const auto& layer : layers) {
+    if (layer->Selected()) selected.push_back(layer.get());
+  }
+}
+
 }  // namespace
 
 void TZRPicture::Begin(const std::string& caption) {
@@ -85,7 +91,7 @@ void TZRPicture::Fail() {
 // by them.
 void TZRPicture::StoreTexts() {
   if (!own_pixels_) return StoreMeasurements(annotations_, screen_.Where);
-  for (TZRCustomLayer* layer : SelectedLayers()) layer->Complete(screen_.Where);
+  for (TZRCustomLayer* layer : AllSelectedLayers()) layer->Complete(screen_.Where);
 }
 
 template <class Edit>
@@ -134,17 +140,23 @@ TZRCustomLayer* TZRPicture::LayerAt(TFloat64Point at) const {
   return best;
 }
 
+// Marks that aren't up to date may be those of another frame, or gone.
 std::vector<TZRCustomLayer*> TZRPicture::SelectedLayers() const {
   std::vector<TZRCustomLayer*> selected;
-  const auto add = [&](const std::vector<const Layers*>& seen) {
-    for (const Layers* layers : seen) {
-      for (const auto& layer : *layers) {
-        if (layer->Selected()) selected.push_back(layer.get());
-      }
-    }
-  };
-  if (!has_old_layers_) add(Marks());  // else they may be those of another frame, or gone
-  add(ExtraLayers());
+  if (!has_old_layers_) {
+    for (const Layers* marks : Marks()) AddSelected(*marks, selected);
+  }
+  for (const Layers* layers : ExtraLayers()) AddSelected(*layers, selected);
+  return selected;
+}
+
+std::vector<TZRCustomLayer*> TZRPicture::AllSelectedLayers() const {
+  std::vector<TZRCustomLayer*> selected;
+  if (!has_old_layers_) {
+    AddSelected(shutters_, selected);
+    AddSelected(annotations_, selected);
+  }
+  for (const NamedLayers& layers : custom_) AddSelected(layers.Items, selected);
   return selected;
 }
 
@@ -164,16 +176,7 @@ void TZRPicture::DeselectAll() {
 
 void TZRPicture::ClearSelection() {
   EndDrag();
-  const auto deselect = [](const Layers& layers) {
-    for (const auto& layer : layers) {
-      if (layer->Selected()) layer->SetSelected(false);
-    }
-  };
-  if (!has_old_layers_) {
-    deselect(shutters_);
-    deselect(annotations_);
-  }
-  for (const NamedLayers& layers : custom_) deselect(layers.Items);
+  for (TZRCustomLayer* layer : AllSelectedLayers()) layer->SetSelected(false);
   Repaint();
 }
 
@@ -233,7 +236,7 @@ Cursor TZRPicture::MouseMove(const PointerEvent& event) {
 void TZRPicture::MouseUp(const PointerEvent&) {
   try {
     bool has_moved = false;
-    for (TZRCustomLayer* layer : SelectedLayers()) has_moved |= layer->MouseUp(screen_.Where);
+    for (TZRCustomLayer* layer : AllSelectedLayers()) has_moved |= layer->MouseUp(screen_.Where);
     if (has_moved) StoreTexts();
     const bool is_spatial = drag_ && drag_->Tool != MouseTool::Window;
     drag_.reset();
@@ -249,7 +252,7 @@ void TZRPicture::EndDrag() {
 }
 
 bool TZRPicture::IsDragging() const {
-  return drag_ || std::ranges::any_of(SelectedLayers(), &TZRCustomLayer::IsDragging);
+  return drag_ || std::ranges::any_of(AllSelectedLayers(), &TZRCustomLayer::IsDragging);
 }
 
 void TZRPicture::BeginImageDrag(MouseTool tool, TFloat64Point at) {

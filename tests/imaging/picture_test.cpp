@@ -210,6 +210,16 @@ TEST_F(PictureTest, NothingIsDoneToWhatIsNoLongerSeen) {
   picture_.Show.DrawUserAnnotation = true;
   EXPECT_TRUE(picture_.SelectedLayers().empty());
 
+  PointerEvent event{.At = {440, 160}, .Button = MouseButton::Left};
+  picture_.MouseDown(event);
+  event.At = {440, 200};
+  picture_.MouseMove(event);
+  picture_.Show.DrawUserAnnotation = false;
+  picture_.MouseUp(event);
+  picture_.Show.DrawUserAnnotation = true;
+  EXPECT_TRUE(picture_.Undo()) << "hidden while it was dragged";
+  EXPECT_THAT(Centers(), ElementsAre(Pair(20, 20), Pair(40, 16)));
+
   const auto film = ReadImage({.windows = {{3000, 2000}, {1000, 2000}}});
   TZRPicture picture{&owner_, film, 0};
   picture.Draw(kScreen);
