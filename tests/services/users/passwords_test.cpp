@@ -132,11 +132,12 @@ TEST_F(PasswordsTest, SessionsEndWhenTheirUserIsKickedOff) {
 
 TEST_F(PasswordsTest, CredentialsAreForTheirOwner) {
   TUserIntegrationInfoList list;
-  for (const char* name : {"Rx", "", "Documents"}) {
+  const std::string documents = "Documents " + std::string(246, 'm');
+  for (const std::string& name : {std::string("Rx"), std::string(), documents}) {
     TUserIntegrationInfo& integration = list.Add();
     integration.IntegrationName = name;
     integration.IntegrationUserName = "smith@" + std::string(122, 'm');
-    integration.IntegrationUserPassword = *name == 'R' ? "Clear 1" : " ";
+    integration.IntegrationUserPassword = name == "Rx" ? "Clear 1" : " ";
     integration.AdditionalInformation = "more";
   }
   EXPECT_TRUE(smith.SetAllUserIntegration(smith_id, list));
@@ -145,7 +146,7 @@ TEST_F(PasswordsTest, CredentialsAreForTheirOwner) {
 
   const TUserIntegrationInfoList stored = smith.GetAllUserIntegration(smith_id);
   ASSERT_EQ(stored.size(), 2u);
-  EXPECT_EQ(stored[0].IntegrationName, "Documents");
+  EXPECT_EQ(stored[0].IntegrationName, documents);
   EXPECT_EQ(stored[0].IntegrationUserPassword, "");
   EXPECT_EQ(stored[1].IntegrationUserPassword, "Clear 1");
 
@@ -170,7 +171,7 @@ TEST_F(PasswordsTest, CredentialsAreForTheirOwner) {
 
   // One that can't be read any more is in the way of no other, and can be entered anew.
   Execute("UPDATE USERINTEGRATION SET USERPASSWORD = 'unreadable' WHERE INTEGRATIONNAME = 'Rx'");
-  EXPECT_TRUE(smith.GetUserIntegration(smith_id, "Documents", changed));
+  EXPECT_TRUE(smith.GetUserIntegration(smith_id, documents, changed));
   own[1].IntegrationUserPassword = "Clear 3";
   EXPECT_TRUE(smith.SetAllUserIntegration(smith_id, own));
   EXPECT_EQ(smith.GetAllUserIntegration(smith_id)[1].IntegrationUserPassword, "Clear 3");
