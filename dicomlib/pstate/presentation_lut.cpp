@@ -59,23 +59,25 @@ OFCondition DVPSPresentationLUT::read(DcmItem& dataset) {
 OFCondition DVPSPresentationLUT::write(DcmItem& dataset) const {
   delete dataset.remove(DCM_PresentationLUTShape);
   delete dataset.remove(DCM_PresentationLUTSequence);
-  if (const Shape* shape = find_shape([&](const Shape& s) { return s.type == type_; }))
-    PutStringElement(DCM_PresentationLUTShape, shape->keyword.data(), &dataset);
-  else
+  if (type_ == Type::Table) {
     table_.write(*AppendSequenceItem(&dataset, DCM_PresentationLUTSequence));
+  } else {
+    const Shape* shape = find_shape([&](const Shape& s) { return s.type == type_; });
+    PutStringElement(DCM_PresentationLUTShape, (shape ? *shape : kShapes[0]).keyword.data(),
+                     &dataset);
+  }
   return EC_Normal;
 }
 
 const char* DVPSPresentationLUT::getCurrentExplanation() const {
   if (const Shape* shape = find_shape([&](const Shape& s) { return s.type == type_; }))
     return shape->explanation;
+  if (type_ != Type::Table) return nullptr;
   return table_.explanation.empty() ? "Unnamed Presentation LUT" : table_.explanation.c_str();
 }
 
 OFCondition DVPSPresentationLUT::setType(Type type) {
-  if (type == Type::Table ? !haveTable()
-                          : !find_shape([&](const Shape& s) { return s.type == type; }))
-    return EC_IllegalCall;
+  if (type == Type::Table && !haveTable()) return EC_IllegalCall;
   type_ = type;
   return EC_Normal;
 }

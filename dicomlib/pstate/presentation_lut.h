@@ -17,10 +17,10 @@ class DVPSPresentationLUT {
   bool haveTable() const { return table_.usable(); }
   const LookupTable& table() const { return table_; }
 
-  // "Inverse Presentation LUT Shape"; of a table its own explanation.
+  // "Inverse Presentation LUT Shape"; of a table its own explanation. Null for an unknown type.
   const char* getCurrentExplanation() const;
 
-  // Refuses Table where there is none.
+  // Refuses Table where there is none. An unknown type is written as the identity.
   OFCondition setType(Type type);
   OFCondition setLUT(LookupTable table);
 

@@ -91,7 +91,18 @@ TEST(PresentationLUT, KeepsTheLookOfTheImage) {
   EXPECT_TRUE(TPresentationState_setCurrentPresentationLUT(state.get(), 3));
   EXPECT_FALSE(TPresentationState_invertImage(state.get()));
   EXPECT_FALSE(TPresentationState_isInverse(state.get()));
-  EXPECT_FALSE(TPresentationState_setCurrentPresentationLUT(state.get(), 7));
+}
+
+TEST(PresentationLUT, OfAnUnknownTypeIsTheIdentity) {
+  DVPSPresentationLUT lut;
+  EXPECT_TRUE(lut.setType(static_cast<DVPSPresentationLUT::Type>(7)).good());
+  EXPECT_EQ(lut.getCurrentExplanation(), nullptr);
+  EXPECT_FALSE(lut.isInverse());
+  DcmItem dataset;
+  lut.write(dataset);
+  OFString shape;
+  dataset.findAndGetOFString(DCM_PresentationLUTShape, shape);
+  EXPECT_EQ(shape, "IDENTITY");
 }
 
 }  // namespace
