@@ -111,7 +111,7 @@ class TReportRenderService : public TZRSecureRemoteDataModule, public IReportRen
       const auto type = Value<int>(*this, {kTemplateSql, TemplateFileUID, study, PatientID});
       DocumentJob job{.user_id = SessionUserID(),
                       .document = type ? ReadTemplate(TemplateFileUID) : Binary()};
-      if (job.document.empty()) return CannotRead();
+      if (job.document.empty() || !IsDocument(TemplateFileUID)) return CannotRead();
       if (*type == 1 || *type == 90000) job.letterhead = LetterheadForStudy(study);
       job.texts = TextsOfStudy(study, ReportStatus);
       const DocumentFormat format =

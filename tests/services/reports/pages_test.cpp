@@ -159,6 +159,13 @@ TEST_F(PageTest, ComeWithoutALetterheadThatIsNoDocument) {
   uses_letterhead.SetValue(false);
   EXPECT_EQ(answer.ErrorCode, 0) << answer.ErrorString;
   EXPECT_FALSE(begun.empty());
+
+  // One that is damaged can't be read, just as one that is gone.
+  std::ofstream(folder_ / "templates" / "chest.rtf") << "PK damaged";
+  const TReturnError refused = CoReportRenderService(admin_).GetTemplateDataWithExportType(
+      kStudy, "P1", "chest.rtf", "", 17, begun, mime_type);
+  EXPECT_EQ(refused.ErrorCode, -2);
+  EXPECT_EQ(refused.ErrorString, "Cannot Read Report File");
 }
 
 TEST_F(PageTest, OfAPieceOfHtmlHasNoTags) {
