@@ -108,13 +108,13 @@ constexpr const char* kSentSql = R"(
                        AND NOT EXISTS(SELECT 1 FROM SIGNQUEUE S
                                        WHERE S.SOPINSTANCEUID = O.SOPINSTANCEUID)))";
 
-constexpr SqlName kQueueSql = R"(
-  SELECT Q.ENTRYID, Q.STUDYINSTANCEUID, Q.PRIORITY, Q.NUMFAILURES AS FAILURES, Q.STATUS,
+constexpr SqlPattern<SqlName> kQueueSql = R"(
+  SELECT %s AS ENTRYID, Q.STUDYINSTANCEUID, Q.PRIORITY, Q.NUMFAILURES AS FAILURES, Q.STATUS,
          (SELECT COUNT(*) FROM REPLICATIONOBJECTQUEUE O
            WHERE O.STUDYINSTANCEUID = Q.STUDYINSTANCEUID AND O.SERVICEID = Q.SERVICEID)
            AS NOOBJECTS,
          S.ACCESSIONNUMBER, P.PATIENTID, P.ISSUEROFPATIENTID, P.GIVENNAME AS FIRSTNAME,
-         P.FAMILYNAME AS LASTNAME, Q.TIMEADDED, L.SERVICENAME, L.SERVICEID
+         P.FAMILYNAME AS LASTNAME, L.SERVICENAME, L.SERVICEID
     FROM REPLICATIONSTUDYQUEUE Q
     LEFT JOIN PATIENTSTUDY S ON S.STUDYINSTANCEUID = Q.STUDYINSTANCEUID
     LEFT JOIN PATIENTMODULE P ON P.INTERNALPATIENTID = S.INTERNALPATIENTID
@@ -279,10 +279,10 @@ class TReplicationService : public TZRSecureRemoteADODataModule, public IReplica
   bool ProcessReplicationStudyDetailQueue(int) override { return true; }
 
   TReplicationDisplayInfoArray GetStudiesToDisplay(int MaxNumberOfStudy) override {
-    return List("Q.PRIORITY, Q.TIMEADDED", MaxNumberOfStudy);
+    return List("0", "Q.PRIORITY, Q.TIMEADDED", MaxNumberOfStudy);
   }
   TReplicationDisplayInfoArray GetReplicationList(bool, int, int AQueryMaxRecords) override {
-    return List("Q.ENTRYID", AQueryMaxRecords);
+    return List("Q.ENTRYID", "Q.ENTRYID", AQueryMaxRecords);
   }
   TReplicationDisplayInfoArray GetReplicationLog(bool, int, int AQueryMaxRecords) override {
     TSQLSelect log({kLogSql, kJoinLoggedStudy, kPatientOfLoggedStudy});
@@ -399,8 +399,8 @@ class TReplicationService : public TZRSecureRemoteADODataModule, public IReplica
     return chosen;
   }
 
-  TReplicationDisplayInfoArray List(SqlName order, int count) {
-    TSQLSelect queue({"%s", kQueueSql});
+  TReplicationDisplayInfoArray List(SqlName key, SqlName order, int count) {
+    TSQLSelect queue({kQueueSql, key});
     if (const auto user = LimitedUser()) {
       queue.AddCriteria({"P.PATIENTID IS NULL OR %s", PatientsWithVisibleStudies(*user)});
     }
