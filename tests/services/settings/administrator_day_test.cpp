@@ -828,6 +828,27 @@ TEST_F(AdministratorDayTest, SettingsAreListedAsTheyHoldWhoeverStoredThem) {
   }
 }
 
+TEST_F(AdministratorDayTest, SettingsThatAreClearedAreMissingAndNotZero) {
+  CoConfigProviderService service(admin);
+  TSystemConfigInfoList settings, saved, refused;
+  for (const Variant& value : {Variant(std::string(300, 'x')), Variant(2), Variant(2.5)}) {
+    TSystemConfigInfo& setting = settings.Add();
+    setting.ValueType = static_cast<int>(settings.size());
+    setting.Item = std::to_string(setting.ValueType);
+    setting.Value = value;
+  }
+  TDBPostResultInfo result;
+  for (const bool is_cleared : {false, true}) {
+    for (TSystemConfigInfo& setting : settings) {
+      if (is_cleared) setting.Value = {};
+    }
+    service.PostList("admin", settings, saved, refused, result);
+    TSystemConfigInfoList listed;
+    service.GetListByUserName("admin", listed);
+    EXPECT_EQ(Each(listed, &TSystemConfigInfo::Value), Each(settings, &TSystemConfigInfo::Value));
+  }
+}
+
 TEST_F(AdministratorDayTest, StudiesAreAlertedWhileTheyWaitForTooLong) {
   const auto add_study = [&](const std::string& uid, int status) {
     Execute("INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, STATUSORDER) VALUES ('" + uid + "', " +
