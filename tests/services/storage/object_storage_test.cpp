@@ -1728,6 +1728,23 @@ TEST_F(ObjectStorageTest, AStationIsToldOfANewIDAlsoOnceSomebodyElseHasTheOldOne
   EXPECT_EQ(Stored("SELECT SOPINSTANCEUID FROM REPLICATIONOBJECTQUEUE"), "1.2.3.4.1");
 }
 
+// Users of one station correct the ID, later those of the other one the name.
+TEST_F(ObjectStorageTest, APatientWhomTwoStationsCorrectStaysOne) {
+  AddReplica("OTHER");
+  const CTImage next{.StudyInstanceUID = "1.2.3.2", .SeriesInstanceUID = "1.2.3.2.1"};
+  Store(*ct_.Make());
+  Execute("UPDATE PATIENTMODULE SET PATIENTID = 'P9', HL7UPDATED = 'Y'");
+  Hear(Bytes(*next.Make()));
+  const Binary told = TellOf(next.SeriesInstanceUID);
+
+  // As it is there.
+  ForgetAll();
+  for (const CTImage& image : {ct_, next}) Store(*image.Make());
+  Execute("UPDATE PATIENTMODULE SET FAMILYNAME = 'SMITH', HL7UPDATED = 'Y'");
+  Hear(told);
+  EXPECT_EQ(Stored("SELECT PATIENTID, FAMILYNAME FROM PATIENTMODULE"), "P1 SMITH");
+}
+
 // Other stations would take each exam for one of a new patient.
 TEST_F(ObjectStorageTest, CopiesBearTheIDOfWhomTheDeskHasRegisteredWithoutOne) {
   TPatientRegistrationInfo person, registered;
