@@ -332,9 +332,7 @@ TReportStudyInfoList ListPatientDocuments(DbClient& db, int user_id, const std::
     AddDocuments(db, study.info,
                  {" AND S.INTERNALSTUDYID = ? AND COALESCE(R.DOCTYPEID, P.DOCTYPEID) NOT IN"
                   " (SELECT X.DOCTYPEID FROM PRIORDOCTYPELIST X) AND EXISTS(SELECT 1"
-                  " FROM PATIENTLEVELDOCUMENTMAPPING X"
-                  // Of an O.SOPINSTANCEUID a new database would look at every object there is.
-                  " WHERE X.SOPINSTANCEUID = COALESCE(R.SOPINSTANCEUID, P.SOPINSTANCEUID))",
+                  " FROM PATIENTLEVELDOCUMENTMAPPING X WHERE X.SOPINSTANCEUID = O.SOPINSTANCEUID)",
                   study.id},
                  kBySeries, [](const auto& document) { return !IsReport(document.DocTypeID); });
     if (!study.info.ReportInfoList.empty()) list.Add(std::move(study.info));
