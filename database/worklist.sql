@@ -1262,9 +1262,9 @@ BEGIN
     FROM (SELECT I.COMPANYNAME AS PAYER,
                  COALESCE(CAST(CAST(C.EFFECTIVEENDDATE AS DATE) AS VARCHAR(10)), '') AS EXPIRY,
                  -- Numbers that no amount can have were meant for another field.
-                 COALESCE(C.COPAYAMOUNTPERCENT || '%',
-                          CAST(IIF(ABS(C.COPAYAMOUNT) < 1E15, C.COPAYAMOUNT, NULL)
-                               AS DECIMAL(18, 2)), '') AS COPAY
+                 IIF(C.COPAYAMOUNTPERCENT > 0, C.COPAYAMOUNTPERCENT || '%',
+                     COALESCE(CAST(IIF(ABS(C.COPAYAMOUNT) < 1E15, C.COPAYAMOUNT, NULL)
+                                   AS DECIMAL(18, 2)), '')) AS COPAY
             FROM PATIENTCOVERAGEMAP M
             JOIN INSURANCECOVERAGE C ON C.INTERNALCOVERAGEID = M.INTERNALCOVERAGEID
             JOIN INSURANCECOMPANY I ON I.COMPANYID = C.INTERNALPAYERID

@@ -188,9 +188,14 @@ TEST_F(ChargesTest, PatientsAreChargedByTheInsurerOfTheirFirstLevel) {
   other.InsuranceCompanyID = 8;
   other.CoverageLevelID = 0;  // none
   primary.ActiveCoverage = other.ActiveCoverage = "A";
+  primary.CoPayAmount = 20.5;
+  other.CoPayAmountPercent = 15;
   ASSERT_EQ(coverages_.AddInsuredCoverage(7, other, "", "", out).ErrorMessage, "");
   ASSERT_EQ(coverages_.AddInsuredCoverage(7, primary, "", "", out).ErrorMessage, "");
   EXPECT_EQ(Number("SELECT FINANCIALTYPEID FROM PATIENTMODULE"), 5);
+  const TStudySearchResponse found =
+      CoPatientAndStudyQueryService(admin_).GetStudiesForUserMatchingCriteria(Request());
+  EXPECT_EQ(found.StudySourceInfoList[0].InsuranceCopays, "20.5\\15%");
   Execute("UPDATE INSURANCECOMPANY SET FEESCHEDULEID = IIF(COMPANYID = 9, 903, 904)");
   EXPECT_THAT(Charge().ErrorMessage, HasSubstr("Insurer"));
 }
