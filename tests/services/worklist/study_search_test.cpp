@@ -624,6 +624,7 @@ TEST_F(StudySearchTest, AStudyIsShownWithAllThatBelongsToIt) {
   EXPECT_EQ(study.Status, "COMPLETED");
   EXPECT_EQ(study.RefPhyName, "Smith^Zoe");
   EXPECT_EQ(study.PatientNotes, "deaf");
+  EXPECT_EQ(study.SSN, "123-45-678");
   EXPECT_TRUE(study.SendToPocketHealth);
   EXPECT_EQ(study.FaxStatus, -9999);
   EXPECT_EQ(study.ReasonForAccess, -1);
