@@ -58,10 +58,10 @@ constexpr SqlName kProceduresSql =
     "SELECT P.PROCCODEID AS INTERNALPROCCODEID, P.PROCCODENAME, P.DESCRIPTION AS PROCDESCRIPTION"
     " FROM PROCCODES P";
 
-// The database tells two details of one procedure apart by it, as those for either knee.
+// The database tells two details of one procedure apart by it, as those for either knee. A form may
+// send it as it was before a modifier changed.
 TRISStudyTypeDetailInfoList WithCombinedModifiers(TRISStudyTypeDetailInfoList details) {
   for (TRISStudyTypeDetailInfo& detail : details) {
-    if (!detail.CombinedModifier.empty()) continue;
     detail.CombinedModifier =
         detail.Modifier1 + detail.Modifier2 + detail.Modifier3 + detail.Modifier4;
   }

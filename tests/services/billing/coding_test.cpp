@@ -204,6 +204,16 @@ TEST_F(CodingTest, AStudyTypeMayHaveOneProcedureForEitherKnee) {
   types_.PostStudyTypesAndDetails({}, {}, types, refused, keys_, details, {}, saved,
                                   refused_details, detail_keys);
   EXPECT_THAT(Column(saved, &TRISStudyTypeDetailInfo::CombinedModifier), ElementsAre("LT", "RT"));
+
+  // One is for both sides from now on.
+  TRISStudyTypeDetailInfoList changes = types_.GetStudyTypeDetails(7);
+  ASSERT_EQ(changes.size(), 2);
+  changes[1].Modifier1 = "50";
+  changes.Add() = details[1];
+  types_.PostStudyTypesAndDetails({}, {}, types, refused, keys_, changes, {}, saved,
+                                  refused_details, detail_keys);
+  EXPECT_THAT(Column(saved, &TRISStudyTypeDetailInfo::CombinedModifier),
+              ElementsAre("LT", "50", "RT"));
 }
 
 TEST_F(CodingTest, ManyCodesAreSavedAtOnce) {
