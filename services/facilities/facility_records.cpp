@@ -64,12 +64,12 @@ void SaveDepartments(DbClient& db, TFacilityInfo& facility) {
   // A department that goes leaves its name to others now, and its rooms until they have moved.
   const auto leaving = Column<IntArray>(db, {"SELECT INTERNALDEPTID FROM DEPARTMENTS"
                                              " WHERE INTERNALFACILITYID = ?"
-                                             " AND INTERNALDEPTID NOT IN %s",
-                                             id, InList(departments)});
+                                             " AND NOT %s",
+                                             id, IsIn("INTERNALDEPTID", departments)});
   for (const int key : leaving) kFacilityDepartments.Vacate(db, key);
-  Execute(db, {"DELETE FROM ROOMS WHERE INTERNALROOMID NOT IN %s AND INTERNALDEPTID IN"
+  Execute(db, {"DELETE FROM ROOMS WHERE NOT %s AND INTERNALDEPTID IN"
                " (SELECT INTERNALDEPTID FROM DEPARTMENTS WHERE INTERNALFACILITYID = ?)",
-               InList(rooms), id});
+               IsIn("INTERNALROOMID", rooms), id});
   // Those that stay may have exchanged their names.
   for (const int key : departments) {
     if (key > 0) kFacilityDepartments.Vacate(db, key);
@@ -92,7 +92,7 @@ void SaveDepartments(DbClient& db, TFacilityInfo& facility) {
       Unique(2, "The Room Name must be unique", [&] { SaveRoom(db, room, key); });
     }
   }
-  Execute(db, {"DELETE FROM DEPARTMENTS WHERE INTERNALDEPTID IN %s", InList(leaving)});
+  Execute(db, {"DELETE FROM DEPARTMENTS WHERE %s", IsIn("INTERNALDEPTID", leaving)});
 }
 
 // Returns the users whom the record no longer has.

@@ -486,7 +486,7 @@ TEST_F(FacilityTest, DepartmentsAreCopiedFromAnotherFacility) {
 TEST_F(FacilityTest, ManyRoomsAreSavedAtOnce) {
   TFacilityInfo clinic = Add("CLINIC");
   clinic.TemplateStream = {};
-  constexpr int kRooms = 1100;
+  constexpr int kRooms = 1600;  // more than the database takes in one list
   for (int i = 0; i < kRooms; ++i) {
     TRoomInfo& room = clinic.DepartmentList[0].RoomList.Add();
     room.InternalRoomID = -1 - i;
