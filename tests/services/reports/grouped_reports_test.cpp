@@ -920,6 +920,18 @@ TEST_F(GroupedReportsTest, ALetterFromElsewhereIsListedOnce) {
   EXPECT_EQ(CoSRInfoService(admin_).GetCurrentStudySRInfo("", "", kFirst).ReportInfoList.size(), 1);
 }
 
+TEST_F(GroupedReportsTest, ANoticeFromElsewhereIsSeenFromOtherExams) {
+  Configuration().Dicom().PromiscuousReceive.SetValue(true);
+  Execute("INSERT INTO DOCUMENTTYPE (DOCTYPEID, DOCTYPENAME) VALUES (91008, 'NOTICE')");
+  Group(kFirst, kStudy);
+  const auto notice = MakePDF(kDraft);
+  notice->SetDocumentType("NOTICE");
+  notice->SetTitle("Pacemaker");
+  CoObjectStorageService(ServerConnection())
+      .ReplicateObjectWithPriority(notice->ToBytes(), "", 0, "OTHER", "TOLVANE");
+  EXPECT_EQ(CoSRInfoService(admin_).GetPriorSRList("P1", "HOSPITAL", kThird, 0).size(), 1);
+}
+
 // Another station may know the study as that of the patient who had it before.
 TEST_F(GroupedReportsTest, ADraftFromElsewhereStaysWithThePatient) {
   Configuration().Dicom().PromiscuousReceive.SetValue(true);
