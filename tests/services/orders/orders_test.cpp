@@ -326,6 +326,7 @@ TEST_F(OrdersTest, AnOrderIsPlacedOnceAndWhole) {
   order.FacilityID = 1;
   order.StudyTypeIDs = {11, 12};
   order.AuthorizationNumbers = {"X1", ""};
+  order.StartDates = {noon_};
   order.ReferringPhysicianInfo->InternalUserID = doctor;
   for (const char* name : {"House", "Grey"}) {
     order.ConsultingPhysicianInfoList.Add().LastName = name;
@@ -346,6 +347,9 @@ TEST_F(OrdersTest, AnOrderIsPlacedOnceAndWhole) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYTOPROCEDURECODEMAP WHERE COMBINEDMODIFIER = '26TC'"),
             1);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM APPOINTMENTLOG"), 2);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY"
+                   " WHERE AUTHORIZATIONSTARTDATE = CAST(AUTHORIZATIONSTARTDATE AS DATE)"),
+            1);
 
   // The answer got lost.
   ASSERT_EQ(post(), "");
