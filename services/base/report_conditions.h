@@ -28,9 +28,11 @@ inline constexpr SqlName kIsLatest = R"(
    AND NOT GOES_ON_AS_COPY(O.SOPINSTANCEUID)))";
 
 // Of two copies that a merge or a moved series has brought into one study S, one is enough: the one
-// that users have given another title, if there is such a one.
+// that users have given another title, if there is such a one. It takes longest: by itself, the
+// database would look it up before it joins R and P, also for documents that no list shows.
 inline constexpr SqlName kIsFirstCopy = R"(
-  (NOT EXISTS(SELECT 1 FROM GETSRSOPINSTANCEUIDS(O.SOPINSTANCEUID) C
+  IIF(COALESCE(R.SOPINSTANCEUID, P.SOPINSTANCEUID) IS NULL, FALSE,
+   NOT EXISTS(SELECT 1 FROM GETSRSOPINSTANCEUIDS(O.SOPINSTANCEUID) C
                WHERE C.SOPINSTANCEUID < O.SOPINSTANCEUID
                  AND STUDY_OF_OBJECT(C.SOPINSTANCEUID) = S.INTERNALSTUDYID)
    AND NOT EXISTS(SELECT 1 FROM COPIES_OF_REPORT(O.SOPINSTANCEUID) C

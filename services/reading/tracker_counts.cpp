@@ -172,13 +172,14 @@ DocumentCounts CountDocuments(DbClient& db, int patient, int study) {
                                       study})
                           .value_or(study);
   for (OpenQuery row(
-           db, {"SELECT S.INTERNALSTUDYID, %s FROM %s S.INTERNALSTUDYID IN %s AND %s AND %s",
+           db, {"SELECT %s FROM %s S.INTERNALSTUDYID IN %s AND %s"
+                " AND (S.INTERNALSTUDYID = ? OR %s NOT IN (?, ?)) AND %s",
                 kDocumentType, kDocuments, InList(WithGroupedStudies(db, {study})), kOfStudyOnly,
-                kIsFirstCopy});
+                primary, kDocumentType, kReport, kPreliminaryReport, kIsFirstCopy});
        row.Fetch();) {
-    const int type = row[1].AsInteger();
+    const int type = row[0].AsInteger();
     if (type == kReport || type == kPreliminaryReport) {
-      if (row[0].AsInteger() == primary) ++counts.reports;
+      ++counts.reports;
     } else if (type != kPatientSummary) {
       ++counts.others;
     }

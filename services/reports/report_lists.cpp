@@ -179,10 +179,7 @@ void AddDocuments(DbClient& db, TReportStudyInfo& study, const Sql& which, SqlNa
                   const std::function<bool(const TSRKOObjectDescriptor&)>& is_shown) {
   Sql sql{kDocumentsSql, kIsSigned};
   sql += which;
-  // It takes longest, so it is only looked up for the documents that are listed: the database would
-  // do so before it joins R and P.
-  sql += {" AND IIF(COALESCE(R.SOPINSTANCEUID, P.SOPINSTANCEUID) IS NULL, FALSE, %s)%s",
-          kIsFirstCopy, order};
+  sql += {" AND %s%s", kIsFirstCopy, order};
   Filler filler(study);
   RowReader reader(TSRKOObjectDescriptor::Type);
   for (OpenQuery row(db, sql); row.Fetch();) {
