@@ -437,7 +437,12 @@ TEST_F(ReceiveTest, AStudyIsInTransmissionUntilNothingMoreComes) {
   EXPECT_EQ(Number("SELECT MAX(NUMOBJECTS) FROM RECEIVESTUDYLOG WHERE SERVICENAME = 'Scanner'"), 3);
 
   // Programs that receive by themselves may leave out who has sent it.
-  Execute("EXECUTE PROCEDURE COMPLETE_OBJECT_RECEIVE('1.2.3.3', '1.3.1', NULL, 'N', NULL)");
+  Execute("INSERT INTO ROUTINGLIST (RULEID) VALUES ('R')");
+  for (const auto& [routes, waiting] : {std::pair("N", 0), std::pair("Y", 1), std::pair("Y", 1)}) {
+    Execute("EXECUTE PROCEDURE COMPLETE_OBJECT_RECEIVE('1.2.3.3', '1.3.1', NULL, :ROUTES, NULL)",
+            {{"ROUTES", routes}});
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM ROUTINGOBJECTQUEUE"), waiting);
+  }
   Execute("UPDATE RECEIVELIST SET TIMEUPDATED = DATEADD(-2 MINUTE TO TIMEUPDATED)");
   service.ExecuteReceiveTimeout(100);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM RECEIVELIST"), 0);
