@@ -89,12 +89,12 @@ DbValue StoredValue(const Record& record, const Member& member, const TableDefin
 
 // What the exchangeable column holds while its value is given to another row: something that no
 // other row has.
-std::string VacantValue(ValueKind kind, const std::string& key_column) {
+std::string VacantValue(ValueKind kind, const std::string& key_column, int width) {
   if (kind == ValueKind::Integer) return "-1000000000 - " + key_column;
   if (kind == ValueKind::DateTime) {
     return fmt::format("DATEADD(-{} SECOND TO TIMESTAMP '1800-01-01')", key_column);
   }
-  return "RIGHT(NEW_UID(), 16)";
+  return fmt::format("RIGHT(NEW_UID(), {})", width);
 }
 
 // Runs a statement that writes a row, and has a refusal name the member whose value is at fault.
@@ -154,8 +154,9 @@ RecordTable::RecordTable(const RecordType& type, const TableDefinition& definiti
     const StoredMember& exchangeable = Stored(member);
     exchangeable_column_ = exchangeable.column;
     if (!vacancies_.empty()) vacancies_ += ", ";
-    vacancies_ += fmt::format("\"{}\" = {}", exchangeable.column,
-                              VacantValue(exchangeable.path.member->kind, key_column_));
+    vacancies_ += fmt::format(
+        "\"{}\" = {}", exchangeable.column,
+        VacantValue(exchangeable.path.member->kind, key_column_, definition.exchangeable_width));
   }
   Tables().push_back(this);
 }

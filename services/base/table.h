@@ -43,6 +43,7 @@ struct TableDefinition {
   // in one go.
   std::string_view exchangeable = {};
   std::string_view also_exchangeable = {};  // another one
+  int exchangeable_width = 16;              // of texts, for columns that hold less
   // Rows are saved without their exchangeable value for a moment. Where much follows that value,
   // and nothing else tells rows apart, those that keep theirs can do without.
   bool exchanges_changed_only = false;

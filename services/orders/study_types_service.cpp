@@ -50,6 +50,8 @@ const Table<TRISStudyTypeInfo> kTypes{{.name = "STUDYTYPES",
 const Table<TRISStudyTypeDetailInfo> kDetails{
     {.name = "STUDYTYPEDETAILS",
      .key = "InternalStudyDetailID",
+     .exchangeable = "CombinedModifier",  // and with it the procedure, in the same constraint
+     .exchangeable_width = 8,
      .joined = {{"ProcCodeName", "P.PROCCODENAME || ', ' || COALESCE(P.DESCRIPTION, '')"}},
      .joins = "JOIN PROCCODES P ON P.PROCCODEID = T.PROCCODEID"}};
 

@@ -214,6 +214,14 @@ TEST_F(CodingTest, AStudyTypeMayHaveOneProcedureForEitherKnee) {
                                   refused_details, detail_keys);
   EXPECT_THAT(Column(saved, &TRISStudyTypeDetailInfo::CombinedModifier),
               ElementsAre("LT", "50", "RT"));
+
+  // Two exchange their sides.
+  changes = types_.GetStudyTypeDetails(7);
+  std::swap(changes[0].Modifier1, changes[2].Modifier1);
+  types_.PostStudyTypesAndDetails({}, {}, types, refused, keys_, changes, {}, saved,
+                                  refused_details, detail_keys);
+  EXPECT_THAT(Column(saved, &TRISStudyTypeDetailInfo::CombinedModifier),
+              ElementsAre("RT", "50", "LT"));
 }
 
 TEST_F(CodingTest, ManyCodesAreSavedAtOnce) {
