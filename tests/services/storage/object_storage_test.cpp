@@ -1403,6 +1403,21 @@ TEST_F(ObjectStorageTest, ANameThatAUserHasEnteredStaysWhenADeviceElsewhereSends
   }
 }
 
+// It registers nobody, but a user has entered it.
+TEST_F(ObjectStorageTest, APhoneNumberThatAnOrderElsewhereHasBroughtReachesTheRegisteredPatient) {
+  AddReplica("OTHER");
+  Store(*ct_.Make());
+  Execute("UPDATE PATIENTMODULE SET HOMEPHONE = '333'");
+  const Binary told = TellOf(ct_.SeriesInstanceUID);
+
+  ForgetAll();
+  Store(*ct_.Make());
+  Execute("UPDATE PATIENTMODULE SET HOMEPHONE = '111', HL7UPDATED = 'Y'");
+  Execute("DELETE FROM CORRECTIONTIMES");  // registered before the exam
+  Hear(told);
+  EXPECT_EQ(Stored("SELECT HOMEPHONE FROM PATIENTMODULE"), "333");
+}
+
 // Nobody has told it: the exam for which the patient was corrected or merged was given away since,
 // or hasn't come there.
 TEST_F(ObjectStorageTest, AStationIsToldOfTheNameThatItsImagesHaveNoLonger) {
