@@ -15,7 +15,7 @@ class EDocumentConversion : public EStationError {
   using EStationError::EStationError;
 };
 
-// The office ended or took too long, which may not be the document's fault.
+// The office didn't start, ended or took too long, which may not be the document's fault.
 class EOfficeLost : public EDocumentConversion {
  public:
   using EDocumentConversion::EDocumentConversion;

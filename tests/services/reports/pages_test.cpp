@@ -168,6 +168,23 @@ TEST_F(PageTest, ComeWithoutALetterheadThatIsNoDocument) {
   EXPECT_EQ(refused.ErrorString, "Cannot Read Report File");
 }
 
+// It isn't the template's fault.
+TEST_F(PageTest, SayThatTheOfficeIsMissing) {
+  std::ofstream(folder_ / "templates" / "chest.rtf") << ToText(MakeTemplate("Chest"));
+  Execute(
+      "INSERT INTO TEMPLATES (INTERNALTEMPLATEID, DOCTYPEID, TEMPLATEFILEUID)"
+      " VALUES (1, 1, 'chest.rtf')");
+  const std::string path = std::getenv("PATH");
+  setenv("PATH", folder_.Path().c_str(), 1);
+  Binary begun;
+  std::string mime_type;
+  const TReturnError refused = CoReportRenderService(admin_).GetTemplateDataWithExportType(
+      kStudy, "P1", "chest.rtf", "", 17, begun, mime_type);
+  setenv("PATH", path.c_str(), 1);
+  EXPECT_EQ(refused.ErrorCode, -9);
+  EXPECT_THAT(refused.ErrorString, HasSubstr("not installed properly"));
+}
+
 TEST_F(PageTest, OfAPieceOfHtmlHasNoTags) {
   Store(*WriteReport("1.2.3.1.8.1", "<p>Größe</p><p>3 <b>mm</b></p>"));
   EXPECT_THAT(PagesOf(Render(admin_, "1.2.3.1.8.1", 17)),
