@@ -16,6 +16,7 @@ struct ImportOptions {
   bool save_file = true;
   TImportCoordinatorModule* coordinator = nullptr;  // null: the manager's own
   std::string volume_id;
+  std::string file_name;  // that its sender wants for a new object; empty: the station makes one
   std::string save_user;  // empty: SYSTEM
   std::string session_guid;
   bool process_all = false;       // the object counts as newer than all that is stored

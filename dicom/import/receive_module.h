@@ -81,6 +81,10 @@ class TDicomReceiveModule : public TImportCoordinatorModule {
   ReceiveSettings settings_;
 };
 
+// A script, or another station, may say where an object's file is to lie, but not outside the
+// volume, and not in another object's place. Why it can't lie there; empty where it can.
+std::string PlaceRefusal(const TZRDicomObject& object, const std::string& file);
+
 // Windows and filters need the code that shows images, which depends on the import and not the
 // other way round, so it registers here. Returns whether it has changed the image.
 using PixelRules = bool (*)(DbConnection& connection, const ReceiveSettings& settings,

@@ -205,8 +205,18 @@ void ObjectCopies::ReplicateObjectHeadersWithFileURLEx(
     return;
   }
   // A caller who only asks whether an object is here has no new one to be passed on.
-  StoredHeader stored = StoreHeader(
-      *this, NewHeaderData, Completed({.coordinator = &sender, .distribute = false}), check_);
+  std::string wanted = InputObjectFileName;
+  if (!wanted.empty() && wanted.front() != '\\') wanted.insert(0, 1, '\\');
+  StoredHeader stored;
+  try {
+    stored = StoreHeader(
+        *this, NewHeaderData,
+        Completed({.coordinator = &sender, .file_name = wanted, .distribute = false}), check_);
+  } catch (const EProcessAttributeException& refusal) {
+    StoreResult.StoreStatus = TStoreStatus::ssErrorProcessAttribute;
+    StoreResult.Message = refusal.what();
+    return;
+  }
   StoreResult.StoreStatus = TStoreStatus::ssSuccess;
   StoreResult.Message = stored.Message;
   ObjectExists = stored.Exists;

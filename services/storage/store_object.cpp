@@ -100,18 +100,6 @@ void LogAccess(DbConnection& connection, const std::string& study, const std::st
                 {"MODIFIEDDATA", ""}});
 }
 
-// Studies whose status or priority another station has changed tell so in their history.
-void LogChanges(const std::string& user, const ImportResult& result) {
-  if (!result.new_status && !result.new_priority) return;
-  const LentConnection connection = BorrowConnection(*GetADODBPool());
-  if (result.new_status) LogAccess(*connection, result.study, user, "REPLICATION RECEIVE STUDY");
-  if (result.new_priority) {
-    LogAccess(*connection, result.study, user,
-              "PRIORITY CHANGED TO " +
-                  TZRPriorityListModel::Read(*connection).GetPriorityName(*result.new_priority));
-  }
-}
-
 // Nobody else has changed the study since. The user may have begun it with its first image, and
 // doesn't see it when the images name others.
 bool IsInHand(DbClient& db, int user_id, const Sql& study) {
@@ -139,6 +127,17 @@ std::string StudyUID(DbClient& db, int study) {
 }
 
 }  // namespace
+
+void LogChanges(const std::string& user, const ImportResult& result) {
+  if (!result.new_status && !result.new_priority) return;
+  const LentConnection connection = BorrowConnection(*GetADODBPool());
+  if (result.new_status) LogAccess(*connection, result.study, user, "REPLICATION RECEIVE STUDY");
+  if (result.new_priority) {
+    LogAccess(*connection, result.study, user,
+              "PRIORITY CHANGED TO " +
+                  TZRPriorityListModel::Read(*connection).GetPriorityName(*result.new_priority));
+  }
+}
 
 void CheckMayStore(DbClient& db, int user_id, const std::string& user_name,
                    const TZRDicomObject& object, const MayStore& may) {

@@ -101,17 +101,19 @@ DbRow InstanceStep::FindRow(const DbRow& study, const DbRow& series) const {
 // A missing number and file name are made, and a number that another object has is changed.
 DbRow InstanceStep::NewRow(const std::string& series_uid) const {
   const auto& attribute = object_.SeriesObjectAttribute;
+  const std::string& name =
+      attribute.FileName().empty() ? arrival_.options.file_name : attribute.FileName();
   DbRow row(connection_, tables::kObject);
   DbStatement make(connection_, "BI_SERIESOBJECTS_PROC");
   make.Execute({{"OLDSOPINSTANCEUID", attribute.SOPInstanceUID()},
                 {"OLDOBJECTNUMBER", ArrivedNumber(object_)},
                 {"SERIESUID", series_uid},
-                {"OLDLOCALFILEID", attribute.FileName()},
+                {"OLDLOCALFILEID", name},
                 {"OLDLASTREVISEDDATE", arrival_.revised}});
   for (const char* column : {"SOPINSTANCEUID", "OBJECTNUMBER", "LOCALFILEID", "LASTREVISEDDATE"}) {
     row.Set(column, make[column].AsValue());
   }
-  if (attribute.FileName().empty()) {
+  if (name.empty()) {
     row.Set("LOCALFILEID", FreeFileName(make["LOCALFILEID"].AsString()));
   }
   row.Set("SERIESINSTANCEUID", series_uid);

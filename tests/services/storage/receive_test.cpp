@@ -920,6 +920,34 @@ TEST_F(ReceiveTest, ImagesThatComeTogetherGetFilesOfTheirOwn) {
   EXPECT_EQ(Number("SELECT COUNT(DISTINCT LOCALFILEID) FROM SERIESOBJECTS"), 8);
 }
 
+TEST_F(ReceiveTest, AStationThatSendsAHeaderSaysWhereItsFileShallLie) {
+  TStoreResult result;
+  const auto place = [&](int number, const std::string& wanted) {
+    const auto image = CTImage{.InstanceNumber = number}.Make();
+    image->StudyAttribute.StudyStatusID = "READ";
+    Binary refreshed;
+    std::string file, url;
+    bool exists = false;
+    CoObjectStorageService(ServerConnection())
+        .ReplicateObjectHeadersWithFileURL(image->HeaderToBytes(), wanted, "CT1", "TOLVANE", "",
+                                           refreshed, file, exists, result, url);
+    return file;
+  };
+  EXPECT_EQ(place(1, "\\ward\\1.dcm"), "\\ward\\1.dcm");
+  EXPECT_EQ(Text("SELECT LOCALFILEID FROM SERIESOBJECTS"), "\\ward\\1.dcm");
+  EXPECT_EQ(Text("SELECT ACCESSTYPE FROM STUDYACCESS"), "REPLICATION RECEIVE STUDY");
+  EXPECT_THAT(place(2, "\\ward\\1.dcm"), HasSubstr("_2.DCM")) << "where another one lies";
+  EXPECT_THAT(place(3, "\\..\\3.dcm"), HasSubstr("_3.DCM"));
+
+  Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 200");
+  Execute("UPDATE RECEIVESERVICE SET OVERWRITESTATUS = 'N'");
+  auto& protects_signed = Configuration().System().DisableImportLockModificationStatus;
+  protects_signed.SetValue(true);
+  place(4, "");
+  protects_signed.SetValue(false);
+  EXPECT_EQ(result.StoreStatus, TStoreStatus::ssErrorProcessAttribute);
+}
+
 // Whatever a script does, no image is lost.
 TEST_F(ReceiveTest, ScriptsChangeOrSkipAndNeverLoseAnObject) {
   Configuration().Dicom().DicomScriptTimeout.SetValue(1);
@@ -956,6 +984,13 @@ TEST_F(ReceiveTest, ScriptsChangeOrSkipAndNeverLoseAnObject) {
       {"writes a file", "begin MyDicomObject.SaveToFile('../../" + outside + "') end.", "DOE^JANE"},
       {"leaves the volume", "begin MyDicomObject.SetRelativeFileName('\\..\\..\\x.dcm') end.",
        "DOE^JANE"},
+      {"names a folder", "begin MyDicomObject.SetRelativeFileName('\\ward\\') end.", "DOE^JANE"},
+      {"has a name too long for the database",
+       "begin MyDicomObject.SetRelativeFileName(StringOfChar('x', 150) + '\\' +"
+       " StringOfChar('x', 150)) end.",
+       "DOE^JANE"},
+      {"has a name too long for a disk",
+       "begin MyDicomObject.SetRelativeFileName(StringOfChar('x', 240)) end.", "DOE^JANE"},
   };
   int study = 10;
   for (const auto& [what, script, name] : cases) {
@@ -968,8 +1003,8 @@ TEST_F(ReceiveTest, ScriptsChangeOrSkipAndNeverLoseAnObject) {
     EXPECT_EQ(result.StoreStatus, kStored) << what << ": " << result.Message;
     EXPECT_EQ(StoredName(image.SOPInstanceUID()), name) << what;
   }
-  EXPECT_EQ(Number("SELECT COUNT(*) FROM SERIESOBJECTS"), 9);
-  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTMODULE"), 9);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM SERIESOBJECTS"), 12);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTMODULE"), 12);
   EXPECT_EQ(ReadFileSize(outside), 1);
 
   // Nor one whose header comes first.
