@@ -936,8 +936,11 @@ TEST_F(ReceiveTest, AStationThatSendsAHeaderSaysWhereItsFileShallLie) {
   EXPECT_EQ(place(1, "\\ward\\1.dcm"), "\\ward\\1.dcm");
   EXPECT_EQ(Text("SELECT LOCALFILEID FROM SERIESOBJECTS"), "\\ward\\1.dcm");
   EXPECT_EQ(Text("SELECT ACCESSTYPE FROM STUDYACCESS"), "REPLICATION RECEIVE STUDY");
-  EXPECT_THAT(place(2, "\\ward\\1.dcm"), HasSubstr("_2.DCM")) << "where another one lies";
-  EXPECT_THAT(place(3, "\\..\\3.dcm"), HasSubstr("_3.DCM"));
+  std::string next = place(2, "\\ward\\1.dcm");
+  EXPECT_THAT(next, HasSubstr("_2.DCM")) << "where another one lies";
+  next.replace(next.rfind('2'), 1, "3");
+  EXPECT_EQ(place(5, next), next);
+  EXPECT_THAT(place(3, "\\..\\3.dcm"), HasSubstr("_3_"));
 
   Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 200");
   Execute("UPDATE RECEIVESERVICE SET OVERWRITESTATUS = 'N'");
