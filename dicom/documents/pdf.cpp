@@ -46,8 +46,12 @@ std::vector<std::string> TZRPDFAttribute::PredecessorDocuments() const {
 void TZRPDFAttribute::AddPredecessor(const std::string& sop_instance_uid) {
   const std::string former = PredecessorSOPInstanceUID();
   PredecessorSOPInstanceUID = sop_instance_uid;
-  if (former.empty()) return;
-  TDicomInfo(File(), AppendItem(reference::kSourceImage)).SetTagStr(kReferencedUID, former);
+  if (!former.empty()) AddEarlierPredecessor(former);
+}
+
+void TZRPDFAttribute::AddEarlierPredecessor(const std::string& sop_instance_uid) {
+  TDicomInfo(File(), AppendItem(reference::kSourceImage))
+      .SetTagStr(kReferencedUID, sop_instance_uid);
 }
 
 std::span<const std::byte> TZRPDFAttribute::ReportData() const {

@@ -27,6 +27,7 @@ class VEXDRA_EXPORTED TZRPDFAttribute : public TDicomInfo {
   // That one first, then those that it has replaced itself.
   std::vector<std::string> PredecessorDocuments() const;
   void AddPredecessor(const std::string& sop_instance_uid);
+  void AddEarlierPredecessor(const std::string& sop_instance_uid);
 
   bool IsPatientLevelDocument() const;
   void SetPatientLevelDocument(bool is_patient_level);

@@ -120,6 +120,8 @@ class VEXDRA_EXPORTED TZRSRAttribute : public TDicomInfo {
   // Names the report as the one that is replaced, alone or behind those that it replaced itself,
   // and takes back that it is complete and signed. The object needs a new UID then.
   void CreateRevisedVersion(bool with_all_predecessors = false);
+  // Names a report that one of the predecessors has replaced.
+  void AddEarlierPredecessor(const SOPInstanceReference& document);
 
   // For documents with conventions of their own. Writes the report back after a change. `refusal`:
   // what is thrown when the change returns false.

@@ -14,7 +14,6 @@
 #include "dicom/factory.h"
 #include "dicom/identity.h"
 #include "dicom/import/object_update.h"
-#include "dicom/modules/references.h"
 #include "dicom/script/executor.h"
 #include "foundation/config/config_main.h"
 #include "foundation/config/dicom_settings.h"
@@ -117,10 +116,8 @@ void WriteForOthers(const Original& stored, bool tells_status, TZRDicomObject& o
 // A document names the version before it, which may have been deleted before it was sent. The other
 // station would go on showing an earlier one as a draft.
 void NameFormerVersions(DbClient& db, const std::string& uid, TZRDicomObject& object) {
-  constexpr DcmTagKey kPredecessors{0x0040, 0xA360}, kSeries{0x0008, 0x1115};
-  constexpr DcmTagKey kInstances{0x0008, 0x1199};
   auto* const report = dynamic_cast<TZRDicomSR*>(&object);
-  const auto* const pdf = dynamic_cast<TZRDicomPDF*>(&object);
+  auto* const pdf = dynamic_cast<TZRDicomPDF*>(&object);
   if (!report && !pdf) return;
   const auto is_named = [&](const std::string& version) {
     return pdf ? std::ranges::count(pdf->PDFAttribute.PredecessorDocuments(), version) > 0
@@ -131,19 +128,13 @@ void NameFormerVersions(DbClient& db, const std::string& uid, TZRDicomObject& ob
            db, {"SELECT PREDSOPINSTANCEUID FROM SRPREDECESSORDOCUMENTS WHERE REFSOPINSTANCEUID = ?",
                 uid})) {
     if (is_named(former)) continue;
-    const auto append = [&](TDicomInfo& parent, DcmTagKey sequence) {
-      return TDicomInfo(object.File(), parent.AppendItem(sequence));
-    };
-    TDicomInfo version = append(object.DicomInfo(), pdf ? reference::kSourceImage : kPredecessors);
-    if (report) {
-      version.SetTagStr({0x0020, 0x000D}, object.StudyAttribute.StudyInstanceUID());
-      version = append(version, kSeries);
-      version.SetTagStr({0x0020, 0x000E}, object.SeriesAttribute.SeriesInstanceUID());
-      version = append(version, kInstances);
-      version.SetTagStr({0x0008, 0x1150}, object.SeriesObjectAttribute.SOPClassUID());
+    if (pdf) {
+      pdf->PDFAttribute.AddEarlierPredecessor(former);
+    } else {
+      report->SRAttribute.AddEarlierPredecessor(
+          {object.StudyAttribute.StudyInstanceUID(), object.SeriesAttribute.SeriesInstanceUID(),
+           object.SeriesObjectAttribute.SOPClassUID(), former});
     }
-    version.SetTagStr({0x0008, 0x1155}, former);
-    if (report) report->SRAttribute.SyncFromDataset();
   }
 }
 
