@@ -1,10 +1,12 @@
 // What has happened with a patient's visits: whether the patient got a summary, whether the report
 // is signed. Each such step adds an event to a queue, which the station works off by and by.
 
+#include <algorithm>
 #include <charconv>
 
 #include "contract/patient_visit_stats_service.h"
 #include "foundation/config/config_main.h"
+#include "foundation/convert_error.h"
 #include "foundation/dates.h"
 #include "foundation/log.h"
 #include "host/services/registration.h"
@@ -48,11 +50,11 @@ class TPatientVisitStatsService : public TZRSecureRemoteADODataModule,
     Add({kLatestVisitSql, AInternalPatientID}, AOperationStr, ABooleanValue);
   }
 
-  // Goes on until nothing is left.
+  // Goes on until nothing is left, which it would never do by steps without an entry.
   bool ProcessPatientVisitStatsQueue(int MaxRecords) override {
     try {
       while (!IsStationStopping()) {
-        if (RunQueue("PROCESS_PATIENTVISITSTATSQUEUE", MaxRecords)) return true;
+        if (RunQueue("PROCESS_PATIENTVISITSTATSQUEUE", std::max(MaxRecords, 1))) return true;
       }
     } catch (const std::exception& failure) {
       LogMsgFmt("What happened with visits can't be taken over: %s", failure.what());
@@ -72,7 +74,11 @@ class TPatientVisitStatsService : public TZRSecureRemoteADODataModule,
                                             bool ABooleanValue) override {
     for (const std::string& study : AStudyIDList) {
       int key = 0;
-      std::from_chars(study.data(), study.data() + study.size(), key);
+      const char* const end = study.data() + study.size();
+      const auto read = std::from_chars(study.data(), end, key);
+      if (read.ec != std::errc() || read.ptr != end) {
+        throw EConvertError("\"" + study + "\" is no key of a study");
+      }
       Add(VisitOfStudy(key), AOperationStr, ABooleanValue);
     }
   }

@@ -158,6 +158,8 @@ TEST_F(PatientReminderTest, VisitsKnowWhatHappened) {
   service.AddRecentPatientVisitOnQueue(7, std::string(64, 'X'), true);  // unknown, and skipped
   service.AddRecentPatientVisitOnQueue(7, "CLINICALSUMMARYPRINTED", true);
   service.AddPatientVisitStatsQueueList({"x", "2"}, "VITALSIGNSRECORDED", true);
+  EXPECT_THROW(service.AddPatientVisitStatsQueueByStudyList({"1 of 2"}, "CCDUPLOADED", true),
+               EROException);
   service.AddAllPatientVisitsOnQueue(7, "INTERNALVISITID = 0 --", true);
   AddUser("visitor");
   Execute("UPDATE GROUPLIST SET ACCESSTYPE = 0 WHERE GROUPNAME = 'visitor'");
@@ -165,8 +167,9 @@ TEST_F(PatientReminderTest, VisitsKnowWhatHappened) {
       .AddAllPatientVisitsOnQueue(7, "CLINICALSUMMARYDECLINED", true);
   const int visit = Number("SELECT INTERNALVISITID FROM PATIENTSTUDY");
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTVISITSTATSQUEUE"), 7);
-  EXPECT_TRUE(CoPatientVisitStatsService{TZRServerConnectionImpl(ServerConnection())}
-                  .ProcessPatientVisitStatsQueue(2));
+  CoPatientVisitStatsService station{TZRServerConnectionImpl(ServerConnection())};
+  EXPECT_TRUE(station.ProcessPatientVisitStatsQueue(2));
+  EXPECT_TRUE(station.ProcessPatientVisitStatsQueue(0));
   EXPECT_EQ(Number("SELECT CLINICALSUMMARYUSERID FROM PATIENTVISITSTATS WHERE REPORTSIGNED = 'Y'"
                    " AND REPORTSIGNEDTIME IS NOT NULL AND INTERNALVISITID = " +
                    std::to_string(visit)),
