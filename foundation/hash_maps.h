@@ -104,24 +104,35 @@ struct TZRFileOperationTracer {
 };
 using TZRFileOperationTracerHash = THash<TZRFileOperationTracer>;
 
-// Shared objects by text, for several threads.
+// Shared objects by text, for several threads. The end of an object that leaves the map may use the
+// map.
 template <typename T>
 class TZRThreadSafeInterfaceHash {
  public:
   // Null when absent.
   std::shared_ptr<T> GetItem(std::string_view key) const {
+    if (key.empty()) throw EHashInvalidKeyError();
     const MutexLock lock(mutex_);
     const std::shared_ptr<T>* item = hash_.Find(key);
     return item ? *item : nullptr;
   }
   void SetItem(std::string_view key, std::shared_ptr<T> item) {
-    Locked([&](auto& hash) { hash.SetItem(key, std::move(item)); });
+    std::shared_ptr<T> former;
+    Locked([&](auto& hash) {
+      if (const auto* found = hash.Find(key)) former = *found;
+      hash.SetItem(key, std::move(item));
+    });
   }
   void Delete(std::string_view key) {
-    Locked([&](auto& hash) { hash.Delete(key); });
+    std::shared_ptr<T> former;
+    Locked([&](auto& hash) {
+      if (const auto* found = hash.Find(key)) former = *found;
+      hash.Delete(key);
+    });
   }
   void Clear() {
-    Locked([](auto& hash) { hash.Clear(); });
+    TInterfaceHash<T> former;
+    Locked([&](auto& hash) { std::swap(hash, former); });
   }
 
   // Runs several steps on the TInterfaceHash while no other thread uses it.

@@ -61,6 +61,26 @@ TEST(HashMaps, ThreadsShareAMap) {
   EXPECT_EQ(hash.Locked([](auto& map) { return map.ItemCount(); }), 0);
 }
 
+TEST(HashMaps, AnObjectMayUseTheMapThatItLeaves) {
+  TZRThreadSafeInterfaceHash<int> hash;
+  int found = 0;
+  const auto add = [&] {
+    hash.SetItem("key", {new int, [&](int* object) {
+                           found += hash.GetItem("other") != nullptr;
+                           delete object;
+                         }});
+  };
+  hash.SetItem("other", std::make_shared<int>());
+  add();
+  add();
+  hash.Delete("key");
+  EXPECT_EQ(found, 2);
+  add();
+  hash.Clear();
+  EXPECT_EQ(found, 2);
+  EXPECT_THROW(hash.GetItem(""), EHashInvalidKeyError);
+}
+
 TEST(HashMaps, ListWithKeys) {
   TZRObjectListWithHash<int> list;
   const auto one = std::make_shared<int>(1);
