@@ -118,7 +118,7 @@ void TZRThreadTimer::SetTimerInterval(milliseconds interval) {
 
 bool TZRThreadTimer::IsActive() const {
   const MutexLock lock(clock_->protect);
-  return clock_->start.has_value();
+  return clock_->start.has_value() && !thread_.IsTerminated();
 }
 
 TZRTerminateState TZRThreadTimer::Shutdown(milliseconds timeout) {

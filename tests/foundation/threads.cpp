@@ -219,6 +219,8 @@ TEST_F(ThreadTimerTest, CallsOnAfterAFailureUntilStopped) {
   EXPECT_FALSE(timer.IsActive());
   timer.StartTimer();
   WaitForCalls(before + 1);
+  EXPECT_EQ(timer.Shutdown(), tsFinished);
+  EXPECT_FALSE(timer.IsActive());
 }
 
 TEST_F(ThreadTimerTest, StopsFromItsHandler) {
