@@ -60,15 +60,20 @@ const Table<TPatientReminder> kReminders{Reminders({})};
 const Table<TPatientReminder> kRemindersToSend{Reminders("P.PREFERREDCONTACT")};
 
 // The next date is the first one to come, also when some have passed without anybody sending it.
+// What is sent again soon, by a colleague with an older list for example, leaves that date alone.
 // One that doesn't recur was due when it was sent, at the latest.
 constexpr const char* kSentSql = R"(
   UPDATE PATIENTREMINDERS
      SET LASTSENTDATE = :SENT, STATUS = 'D', LASTUPDATEUSERSESSIONGUID = :SESSIONGUID,
-         NEXTREMINDERDATE = IIF(FREQUENCYINDAYS > 0,
-             DATEADD(FREQUENCYINDAYS * (1 + MAXVALUE(0,
-                 DATEDIFF(DAY, NEXTREMINDERDATE, CURRENT_TIMESTAMP) / FREQUENCYINDAYS))
-               DAY TO NEXTREMINDERDATE),
-             MINVALUE(NEXTREMINDERDATE, :SENT))
+         NEXTREMINDERDATE = CASE
+           WHEN COALESCE(FREQUENCYINDAYS, 0) <= 0 THEN MINVALUE(NEXTREMINDERDATE, :SENT)
+           WHEN NEXTREMINDERDATE > CURRENT_TIMESTAMP
+                AND 2 * DATEDIFF(DAY, LASTSENTDATE, CURRENT_TIMESTAMP) < FREQUENCYINDAYS
+             THEN NEXTREMINDERDATE
+           ELSE DATEADD(FREQUENCYINDAYS * (1 + MAXVALUE(0,
+                    DATEDIFF(DAY, NEXTREMINDERDATE, CURRENT_TIMESTAMP) / FREQUENCYINDAYS))
+                  DAY TO NEXTREMINDERDATE)
+         END
    WHERE INTERNALPATIENTREMINDERID = :ID)";
 
 // Trackers of clients that no longer report, since they have crashed or lost their connection.

@@ -103,7 +103,9 @@ TEST_F(PatientReminderTest, OneRemindsAndTheNextTimeIsSet) {
 
   TPatientReminderInfoList open_form = service.GetPatientReminderList(7);
   TDateTime sent;
-  ASSERT_EQ(service.PostReminderSent(7, id, sent).ErrorMessage, "");
+  for (int i = 0; i < 2; ++i) {  // by two users who both have it in their lists
+    ASSERT_EQ(service.PostReminderSent(7, id, sent).ErrorMessage, "");
+  }
   for (const TDateTime known : {open_form[0].LastSentDate, sent}) {
     open_form[0].LastSentDate = known;
     EXPECT_EQ(service.PostPatientReminderList(7, open_form, {}, "", saved, keys).ErrorMessage, "");
