@@ -23,7 +23,8 @@ namespace {
 constexpr const char* kAddSql = R"(
   INSERT INTO PATIENTVISITSTATSQUEUE (INTERNALVISITID, OPERATIONSTR, OPERATIONBOOLVALUE, OPERATIONTIME,
                                       INTVALUE)
-  SELECT V.INTERNALVISITID, ?, ?, ?, ? FROM PATIENTVISIT V WHERE V.INTERNALPATIENTID = ? AND %s)";
+  SELECT V.INTERNALVISITID, ?, ?, COALESCE(?, CURRENT_TIMESTAMP(0)), ? FROM PATIENTVISIT V
+   WHERE V.INTERNALPATIENTID = ? AND %s)";
 
 constexpr const char* kLatestVisitSql = R"(
   V.INTERNALVISITID = (SELECT FIRST 1 L.INTERNALVISITID FROM PATIENTVISIT L
@@ -108,7 +109,7 @@ class TPatientVisitStatsService : public TZRSecureRemoteADODataModule,
 
   // Statistics keep nobody from printing a summary or signing a report. They only count patients
   // whom the user sees.
-  void Add(const Sql& visits, const std::string& operation, bool flag, TDateTime time = Now(),
+  void Add(const Sql& visits, const std::string& operation, bool flag, DbValue time = {},
            DbValue number = {}) {
     try {
       for (const int patient : Column<IntArray>(

@@ -173,7 +173,7 @@ TEST_F(PatientReminderTest, VisitsKnowWhatHappened) {
   EXPECT_TRUE(station.ProcessPatientVisitStatsQueue(2));
   EXPECT_TRUE(station.ProcessPatientVisitStatsQueue(0));
   EXPECT_EQ(Number("SELECT CLINICALSUMMARYUSERID FROM PATIENTVISITSTATS WHERE REPORTSIGNED = 'Y'"
-                   " AND REPORTSIGNEDTIME IS NOT NULL AND INTERNALVISITID = " +
+                   " AND EXTRACT(MILLISECOND FROM REPORTSIGNEDTIME) = 0 AND INTERNALVISITID = " +
                    std::to_string(visit)),
             3);
   EXPECT_EQ(Number("SELECT INTERNALVISITID FROM PATIENTVISITSTATS WHERE VITALSIGNSRECORDED = 'Y'"
