@@ -6,12 +6,12 @@
 #include <QPointer>
 #include <QStyleOptionButton>
 #include <QStylePainter>
-#include <QToolButton>
 #include <algorithm>
 #include <cmath>
 #include <utility>
 
 #include "ui/form.h"
+#include "ui/tool_button.h"
 
 namespace station {
 
@@ -40,10 +40,10 @@ void AddTo(QIcon& icon, TZRCanvasD2DLabel glyph, int size, bool transparent) {
 }
 
 // The item on a bar.
-class GlyphButtonControl : public QToolButton, public IEasySize {
+class GlyphButtonControl : public ToolButton, public IEasySize {
  public:
   GlyphButtonControl(TZRdxBarLargeGlyphButton& item, QWidget* parent)
-      : QToolButton(parent), item_(item) {
+      : ToolButton(parent), item_(item) {
     setDefaultAction(&item);
     setToolButtonStyle(Qt::ToolButtonTextUnderIcon);
     setAutoRaise(true);

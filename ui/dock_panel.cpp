@@ -6,11 +6,12 @@
 #include <QMouseEvent>
 #include <QPainter>
 #include <QTimer>
-#include <QToolButton>
 #include <QWindow>
 #include <chrono>
 #include <utility>
 #include <vector>
+
+#include "ui/tool_button.h"
 
 namespace station {
 namespace {
@@ -26,7 +27,7 @@ const Drawing kDock = {{{{1, 4}, {6, 4}, {6, 9}, {1, 9}, {1, 4}}},
 const Drawing kClose = {{{{1, 1}, {9, 9}}}, {{{9, 1}, {1, 9}}}};
 
 // As high as the text of the caption; the icons of styles keep their size on every monitor.
-class CaptionButton : public QToolButton {
+class CaptionButton : public ToolButton {
  public:
   CaptionButton(const Drawing& drawing, const QString& hint) : drawing_(drawing) {
     setToolTip(hint);

@@ -4,17 +4,17 @@
 #include <QHBoxLayout>
 #include <QMouseEvent>
 #include <QTabBar>
-#include <QToolButton>
 #include <cassert>
 
 #include "ui/form.h"
+#include "ui/tool_button.h"
 
 namespace station {
 
 namespace {
 
 // Is clicked wherever the mouse is let go.
-class BorderButton : public QToolButton {
+class BorderButton : public ToolButton {
   bool hitButton(const QPoint&) const override { return true; }
 };
 
