@@ -1,6 +1,11 @@
 #include "imaging/layers/points.h"
 
+#include <algorithm>
 #include <array>
+#include <cmath>
+#include <limits>
+
+#include "imaging/layers/measurements.h"
 
 namespace station {
 namespace {
@@ -34,6 +39,28 @@ TZRHitInfo TZRPointObject::HitShape(const Viewport& viewport, const TFloat64Poin
 
 TZRCustomLayer::SelectionMarks TZRPointObject::Marks(const TFloat64PointArray& points) const {
   return {{}, {{points[0], {Grip::kAllPoints}}}};
+}
+
+// Other viewers end the line at its second point, which therefore goes to the edge of the image. In
+// fractions of the displayed area it couldn't be moved from there.
+void TZRPlumblineObject::Complete(const Viewport& viewport) {
+  const TFloat64PointArray points = Points(viewport);
+  if (points.size() < 2 || CountsInDisplayUnits()) return;
+  if (!viewport.Measured || !viewport.Measured->Frame) return;
+  const ImageFrame& frame = *viewport.Measured->Frame;
+  const TFloat64Point start = viewport.ToMeasured(points[0]);
+  const TFloat64Point way = viewport.ToMeasured(points[1]) - start;
+  const auto steps_to_edge = [](double from, double step, double size) {
+    if (step == 0) return std::numeric_limits<double>::infinity();
+    return ((step > 0 ? size : 0) - from) / step;
+  };
+  const double steps = std::min(steps_to_edge(start.X, way.X, frame.Columns),
+                                steps_to_edge(start.Y, way.Y, frame.Rows));
+  const bool is_in_image =
+      PtInRectTolerance(start, {0, 0, double(frame.Columns), double(frame.Rows)}, 0);
+  if (!is_in_image || steps <= 0 || !std::isfinite(steps)) return;
+  SetPoints(viewport,
+            {points[0], viewport.ToPicture(start + way * steps, /*display_units=*/false)});
 }
 
 void TZRPlumblineObject::DrawShape(Canvas& canvas, const Viewport& viewport,

@@ -20,7 +20,12 @@ class TZRPointObject : public TZRGraphicDrawObject {
 
 // An arrow from its first point past the second to the edge of the picture.
 class TZRPlumblineObject : public TZRPointObject {
+ public:
   using TZRPointObject::TZRPointObject;
+
+  void Complete(const Viewport& viewport) override;
+
+ private:
   void DrawShape(Canvas& canvas, const Viewport& viewport, const TFloat64PointArray& points,
                  const Stroke& stroke) const override;
   TZRHitInfo HitShape(const Viewport& viewport, const TFloat64PointArray& points,

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <array>
 #include <cmath>
 #include <cstring>
 #include <limits>
@@ -227,6 +228,22 @@ TEST_F(LayersTest, APlumbLineHasItsHeadsWhereThereIsRoom) {
   EXPECT_FALSE(is_wide(16, 40));
   EXPECT_GT(Gray(230, 120), 100) << "the other one is short";
   EXPECT_FALSE(is_wide(8, 120));
+}
+
+TEST_F(LayersTest, OtherViewersGetAPlumbLineThatEndsAtTheEdgeOfTheImage) {
+  viewport_.Measured = std::make_shared<MeasuredImage>(MeasuredImage{.Frame = BlackFrame()});
+  constexpr std::array<float, 6> kLines[] = {
+      {2, 10, 4, 9, 22, 0}, {2, 10, 2, 12, 2, 16}, {20, 8, 30, 8, 24, 8}, {5, 5, 5, 5, 5, 5}};
+  for (const auto& [x, y, to_x, to_y, end_x, end_y] : kLines) {
+    annotation_.figures.clear();
+    quennic::DVPSGraphicObject& line = AddFigure(QUENNIC_FIGURE_POLYLINE, {x, y, to_x, to_y});
+    line.setGraphicDetail("PLUMBLINE");
+    for (const auto& layer : ReadGraphicLayers(state_, "1.2", 0)) layer->Complete(viewport_);
+    float stored_x = 0, stored_y = 0;
+    line.getPoint(1, stored_x, stored_y);
+    EXPECT_NEAR(stored_x, end_x, 1e-4);
+    EXPECT_NEAR(stored_y, end_y, 1e-4);
+  }
 }
 
 TEST_F(LayersTest, ARatioStandsBetweenItsLines) {
