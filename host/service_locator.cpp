@@ -54,7 +54,7 @@ void TServiceLocator::Connect(ServerRole role, const std::vector<std::string>& u
     TZRServerConnectionImpl connection(url);
     connection.SetUseCompression(true);
     Connect(role, connection);
-    if (url == urls.back() || CanReach(connection)) return;
+    if (&url == &urls.back() || CanReach(connection)) return;
   }
 }
 

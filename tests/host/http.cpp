@@ -113,7 +113,7 @@ TEST_F(HttpServiceTest, ARoleGoesToTheFirstServerThatCanBeReached) {
       [](const HttpServer::Request&) { return HttpServer::Answer("200 OK", ""); });
   const std::string nobody = "http://127.0.0.1:1", first = server.Url() + "/1";
   auto& locator = TServiceLocator::GetInstance();
-  locator.Connect(ServerRole::CacheServer, {nobody, first, server.Url() + "/2"});
+  locator.Connect(ServerRole::CacheServer, {nobody, first, server.Url() + "/2", nobody});
   EXPECT_EQ(locator.GetConnection(ServerRole::CacheServer).URL(), first);
   locator.Connect(ServerRole::CacheServer, {nobody + "/1", nobody + "/2"});
   EXPECT_EQ(locator.GetConnection(ServerRole::CacheServer).URL(), nobody + "/2");
