@@ -61,9 +61,9 @@ struct Move {
 };
 constexpr Move kMoves[] = {{kSecondary, kPrimary}, {kTertiary, kSecondary}, {kTertiary, kPrimary}};
 
-// The patient's coverages are listed with their insurers.
+// The patient's coverages are listed with their insurers, which can't be deleted meanwhile.
 void CheckInsurer(DbClient& db, int company) {
-  if (!Value<int>(db, {"SELECT 1 FROM INSURANCECOMPANY WHERE COMPANYID = ?", company})) {
+  if (!Value<int>(db, {"SELECT 1 FROM INSURANCECOMPANY WHERE COMPANYID = ? WITH LOCK", company})) {
     throw EZRParamInvalidException("There is no such insurance company.");
   }
 }

@@ -16,6 +16,7 @@
 #include "foundation/config/system_settings.h"
 #include "foundation/dates.h"
 #include "host/config_viewer.h"
+#include "tests/services/during_change.h"
 #include "tests/services/insure.h"
 #include "tests/services/worklist/worklist_test.h"
 
@@ -177,6 +178,23 @@ TEST_F(ChargesTest, ACoverageIsSavedWhileSomebodyElseSavesThePatientsForm) {
   saving.join();
   EXPECT_EQ(result.ErrorMessage, "");
   EXPECT_EQ(Number("SELECT FINANCIALTYPEID FROM PATIENTMODULE"), 6);
+}
+
+TEST_F(ChargesTest, AnInsurerStaysWhileSomebodyEntersACoverage) {
+  CoInsuranceCompanyService companies(admin_);
+  TDBPostResultInfo result;
+  DuringChange(
+      "EXECUTE BLOCK AS BEGIN"
+      " UPDATE INSURANCECOMPANY SET COMPANYNAME = COMPANYNAME;"
+      " INSERT INTO INSURANCECOVERAGE (INTERNALCOVERAGEID, INTERNALPAYERID) VALUES (1, 9); END",
+      [&] { result = companies.DeleteInsuranceCompany(9); });
+  EXPECT_EQ(result.ErrorCode, 4);
+
+  TInsuredCoverageInfo coverage;
+  coverage.InsuranceCompanyID = 9;
+  DuringChange("DELETE FROM INSURANCECOMPANY",
+               [&] { result = coverages_.AddInsuredCoverage(7, coverage, "", "", coverage); });
+  EXPECT_EQ(result.ErrorMessage, "There is no such insurance company.");
 }
 
 TEST_F(ChargesTest, PatientsAreChargedByTheInsurerOfTheirFirstLevel) {
