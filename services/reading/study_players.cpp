@@ -127,10 +127,52 @@ bool Stays(DbClient& db, const TName& name, const TZRPhysicianInfo& present) {
          (IsNameEmpty(name) || present.UserID > 0 || KnownUser(db, name, -1) < 1);
 }
 
+// Within a group.
+bool IsShared(TStudyPlayerType type) {
+  return type == sptReadingPhysician || type == sptTranscriptionist;
+}
+
 void CheckStudyPlayer(const TName& name) {
   if (Trim(name.LastName) == "SYSTEM" && Trim(name.FirstName).empty()) {
     throw EStudyPlayerService("Cannot assign the SYSTEM user to studies.");
   }
+}
+
+// Replaces the people of the first study. Reader and transcriptionist are replaced as soon as any
+// of the studies has others.
+bool ReplacePeople(DbClient& db, const StudyPeople& people, const IntArray& studies) {
+  const std::pair<TStudyPlayerType, const TName&> players[] = {
+      {sptReadingPhysician, people.ReadingPhysician},
+      {sptReferringPhysician, people.ReferringPhysician},
+      {sptPerformingPhysician, people.PerformingPhysician},
+      {sptPerformingTechnologist, people.PerformingTechnologist},
+      {sptTranscriptionist, people.Transcriptionist}};
+  const int study = studies.front();
+  std::map<std::pair<int, TStudyPlayerType>, TZRPhysicianInfo> present;
+  NameArray consulting;
+  for (const StudyPlayer& player : ReadStudyPlayers(db, studies)) {
+    if (player.PlayerType != sptConsultingPhysician) {
+      present[{player.InternalStudyID, player.PlayerType}] = player.Person;
+    } else if (player.InternalStudyID == study) {
+      consulting.Add(NameOf(player.Person));
+    }
+  }
+  bool has_changed = false;
+  for (const auto& [type, name] : players) {
+    const auto stays = [&](int key) { return Stays(db, name, present[{key, type}]); };
+    if (IsShared(type) ? std::ranges::all_of(studies, stays) : stays(study)) continue;
+    TStudyPlayer player;
+    static_cast<TName&>(player) = name;
+    player.PlayerType = type;
+    const int user_id = stays(study) ? present[{study, type}].UserID : -1;
+    AssignStudyPlayer(db, player, StudiesSharingPlayer(db, type, {study}), user_id);
+    has_changed = true;
+  }
+  if (!std::ranges::equal(people.ConsultingPhysicians, consulting, IsSameName)) {
+    AssignConsultingPhysicians(db, people.ConsultingPhysicians, study);
+    has_changed = true;
+  }
+  return has_changed;
 }
 
 }  // namespace
@@ -233,8 +275,7 @@ IntArray WithGroupedStudies(DbClient& db, IntArray studies) {
 }
 
 IntArray StudiesSharingPlayer(DbClient& db, TStudyPlayerType type, IntArray studies) {
-  const bool is_shared = type == sptReadingPhysician || type == sptTranscriptionist;
-  return is_shared ? WithGroupedStudies(db, std::move(studies)) : studies;
+  return IsShared(type) ? WithGroupedStudies(db, std::move(studies)) : studies;
 }
 
 IntArray LockStudies(DbClient& db, IntArray studies) {
@@ -343,44 +384,17 @@ bool IsConsultingPhysician(DbClient& db, const TName& name, int study, int user_
 }
 
 bool ReplaceStudyPeople(DbClient& db, const StudyPeople& people, int study) {
-  const std::pair<TStudyPlayerType, const TName&> players[] = {
-      {sptReadingPhysician, people.ReadingPhysician},
-      {sptReferringPhysician, people.ReferringPhysician},
-      {sptPerformingPhysician, people.PerformingPhysician},
-      {sptPerformingTechnologist, people.PerformingTechnologist},
-      {sptTranscriptionist, people.Transcriptionist}};
-  std::map<TStudyPlayerType, TZRPhysicianInfo> present;
-  NameArray consulting;
-  for (const StudyPlayer& player : ReadStudyPlayers(db, {study})) {
-    if (player.PlayerType == sptConsultingPhysician) {
-      consulting.Add(NameOf(player.Person));
-    } else {
-      present[player.PlayerType] = player.Person;
-    }
-  }
-  bool has_changed = false;
-  for (const auto& [type, name] : players) {
-    if (Stays(db, name, present[type])) continue;
-    TStudyPlayer player;
-    static_cast<TName&>(player) = name;
-    player.PlayerType = type;
-    AssignStudyPlayer(db, player, StudiesSharingPlayer(db, type, {study}));
-    has_changed = true;
-  }
-  if (!std::ranges::equal(people.ConsultingPhysicians, consulting, IsSameName)) {
-    AssignConsultingPhysicians(db, people.ConsultingPhysicians, study);
-    has_changed = true;
-  }
-  return has_changed;
+  return ReplacePeople(db, people, {study});
 }
 
 void AssignPlayersToStudy(DbClient& db, const StudyPeople& people, const std::string& study_uid,
                           const StudyEditor& editor) {
   const int study =
       GetInternalStudyIDForStudyUID(db, PresentStudyUID(db, study_uid).value_or(study_uid));
-  const IntArray group = LockStudies(db, WithGroupedStudies(db, {study}));
-  if (std::ranges::count(group, study) == 0) return;
-  if (ReplaceStudyPeople(db, people, study)) SetStudyTimeStampToNow(db, group, editor);
+  const IntArray group = WithGroupedStudies(db, {study});
+  const IntArray present = LockStudies(db, group);
+  if (std::ranges::count(present, study) == 0) return;
+  if (ReplacePeople(db, people, group)) SetStudyTimeStampToNow(db, present, editor);
 }
 
 void SetStudyTimeStampToNow(DbClient& db, const IntArray& studies, const StudyEditor& editor) {

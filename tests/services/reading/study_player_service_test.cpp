@@ -227,6 +227,13 @@ TEST_F(StudyPlayerServiceTest, AGroupHasOneReader) {
   EXPECT_FALSE(Assign(ben, 1, true));
   EXPECT_EQ(holder_, "Adler");
   EXPECT_THAT(ListOf("ben"), IsEmpty());
+
+  TStudyPlayerName other;
+  other.Name = Reader("Berg");
+  players_.AssignPlayersToStudyEx(other, {}, {}, {}, {}, Uid(1), "", "");
+  EXPECT_THAT(ListOf("ben"), ElementsAre(1)) << "only that study";
+  players_.AssignPlayersToStudy(Reader("Adler"), {}, {}, {}, {}, {}, Uid(2), nullptr, "", "");
+  EXPECT_THAT(ListOf("anna"), ::testing::UnorderedElementsAre(1, 2));
 }
 
 TEST_F(StudyPlayerServiceTest, OfManyWhoTakeAFreeStudyAtOnceOneGetsIt) {
