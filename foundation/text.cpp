@@ -255,7 +255,7 @@ DelimitedToken ExtractDelimitedToken(std::string_view text, std::string_view del
     if (close == std::string_view::npos) break;
     if (text.substr(open, close - open).find(' ') == std::string_view::npos) {
       const std::size_t begin = open + delimiter.size();
-      return {std::string(text.substr(begin, close - begin)), open};
+      return {std::string(text.substr(begin, std::max(begin, close) - begin)), open};
     }
     open = close;
   }

@@ -85,6 +85,7 @@ TEST(Text, ExtractDelimitedToken) {
   EXPECT_EQ(found.position, 7u);
   EXPECT_EQ(ExtractDelimitedToken("50% of %NAME% here", "%", 8).position, kNone);
   EXPECT_EQ(ExtractDelimitedToken("%%", "%").position, 0u);
+  EXPECT_EQ(ExtractDelimitedToken("%%%NAME", "%%").token, "") << "delimiters that overlap";
 }
 
 TEST(Text, SplitTrailingNumber) {
