@@ -223,6 +223,13 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
         {sptTranscriptionist, ATranscriptionist}};
     ChangeBesideOthers([&] {
       const IntArray studies = Studies({AStudyUID});
+      const auto names_anybody = [](const auto& player) {
+        return player.second.Unassign || player.second.Name;
+      };
+      if (std::ranges::none_of(players, names_anybody)) {
+        SetStudyTimeStampToNow(*this, studies, Editor(AUserName));
+        return;
+      }
       ChangePeople(*this, studies, Editor(AUserName), [&] {
         for (const auto& [type, player] : players) {
           if (player.Unassign) {

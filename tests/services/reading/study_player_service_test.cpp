@@ -110,6 +110,8 @@ TEST_F(StudyPlayerServiceTest, AStudyIsInTheListOfItsReaderHoweverItWasAssigned)
   const int version = Seen({1})[0].Version;
   for (int way : {0, 1}) ways[way](ben, "Berg");
   EXPECT_EQ(Seen({1})[0].Version, version) << "open forms stay up to date";
+  players_.AssignPlayersToStudyEx({}, {}, {}, {}, {}, Uid(1), "", "");
+  EXPECT_GT(Seen({1})[0].Version, version) << "nobody is named, so the study is meant";
   players_.UnassignStudiesWithPlayerType(sptReadingPhysician, {Uid(1)}, "", "");
   EXPECT_THAT(ListOf("ben"), IsEmpty());
 }
