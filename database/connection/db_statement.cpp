@@ -58,6 +58,9 @@ const DbValue kNull;
 
 constexpr std::chrono::milliseconds kQuickSearch{20};
 
+// How long a query has to be open for the log to tell so. Most are closed at once.
+constexpr long long kLongOpen = 100;
+
 thread_local int logs_without_values = 0;
 
 // An input of a procedure that shares its name with an output is declared with "IN" before it.
@@ -302,6 +305,7 @@ std::int64_t DbStatement::RunPrepared(const std::vector<const DbValue*>& values)
       if (reads_on) connection.reading_on.insert(this);
       FirebirdStatement& statement = *prepared_->statement;
       if (statement.IsQuery()) {
+        prepared_->opened = start;
         statement.Open(transaction, values);
         first_row_waits_ = statement.Fetch();
         // Of a million times that a row is looked for while others change it, the engine misses it
@@ -370,6 +374,10 @@ void DbStatement::LoseRows() {
   if (!IsOpen()) return;
   prepared_->statement->Close();
   snapshot_.reset();
+  const long long open_time = MillisecondsSince(prepared_->opened);
+  if (open_time < kLongOpen) return;
+  LogMsgFmt("DbStatement - %s - SQL Text %s - Query Open Time %d ms",
+            owner_ ? owner_->Name() : std::string(), WithoutLiterals(prepared_->text), open_time);
 }
 
 void DbStatement::Release() {

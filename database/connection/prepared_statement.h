@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <list>
 #include <map>
 #include <memory>
@@ -48,6 +49,8 @@ struct PreparedStatement {
   bool has_blobs = false;      // among its columns
   bool is_procedure = false;   // called by its name
   std::vector<bool> optional;  // the inputs of the procedure that have a default
+  // As a query, the last time.
+  std::chrono::steady_clock::time_point opened;
 };
 
 // With named parameters, or with "?" for values that come in order. A text of one word names a
