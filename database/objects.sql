@@ -1223,7 +1223,9 @@ BEGIN
                  WHEN :BURNALLDIAGSR = 'Y' THEN 'Y'
                  WHEN D.VERIFIED = 'Y' THEN :BURNSIGNEDDIAGSR
                END
-               WHEN 'DOC' THEN :BURNDOCS
+               WHEN 'DOC' THEN IIF(
+                 F.DOCTYPEID IN (1, 90000) AND  -- a report, though in a PDF file
+                 'Y' IN (:BURNALLDIAGSR, IIF(F.TITLE = 'FINAL', :BURNSIGNEDDIAGSR, 'N')), 'Y', :BURNDOCS)
                WHEN 'HC' THEN :BURNHC
                WHEN 'CADSR' THEN :BURNCADSR
                WHEN 'PR' THEN IIF(:BURNINPRESENTATIONSTATES IS DISTINCT FROM 'Y',

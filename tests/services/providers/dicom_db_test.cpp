@@ -429,6 +429,17 @@ TEST_F(ServiceTest, ADiscHasTheReportsThatItIsToHave) {
   add("signed", 1, "Y");
   add("draft", 90000, "N");
   add("letter", letter, "Y");
+  Execute(
+      "INSERT INTO GENERALSERIES (SERIESINSTANCEUID, STUDYINSTANCEUID, MODALITY)"
+      " VALUES ('1.2', '1', 'DOC')");
+  for (const auto& [title, type] :
+       {std::pair("FINAL", 1), {"PRELIMINARY", 90000}, {"FAX", letter}}) {
+    Execute("INSERT INTO SERIESOBJECTS (SOPINSTANCEUID, SERIESINSTANCEUID, FILEEXISTS) VALUES ('" +
+            std::string(title) + "', '1.2', 'Y')");
+    Execute(
+        "INSERT INTO PDFOBJECTS (SOPINSTANCEUID, TITLE, DOCTYPEID) VALUES (:TITLE, :TITLE, :TYPE)",
+        {{"TITLE", title}, {"TYPE", type}});
+  }
   const auto burnt = [&](const std::string& option) {
     const auto lists =
         RemoteProviders(LogIn("admin"), "QuennicProviderService")
@@ -440,9 +451,9 @@ TEST_F(ServiceTest, ADiscHasTheReportsThatItIsToHave) {
     }
     return uids;
   };
-  EXPECT_EQ(burnt("BURNSIGNEDDIAGSR"), "signed;");
-  EXPECT_EQ(burnt("BURNALLDIAGSR"), "signed;draft;");
-  EXPECT_EQ(burnt("BURNDOCS"), "letter;");
+  EXPECT_EQ(burnt("BURNSIGNEDDIAGSR"), "signed;FINAL;");
+  EXPECT_EQ(burnt("BURNALLDIAGSR"), "signed;draft;FINAL;PRELIMINARY;");
+  EXPECT_EQ(burnt("BURNDOCS"), "letter;FINAL;PRELIMINARY;FAX;");
   EXPECT_EQ(burnt("BURNIMAGES"), "");
 }
 
