@@ -8,7 +8,6 @@
 #include "foundation/dates.h"
 #include "foundation/files.h"
 #include "foundation/text.h"
-#include "foundation/utc_offset.h"
 #include "host/service_locator.h"
 #include "platform/rpc/exceptions.h"
 #include "services/base/rows.h"
@@ -84,10 +83,8 @@ void FindFacility(DbClient& db, const std::string& name, TFacilityNameRecord& fa
 // was chosen so far.
 bool IsBetterDate(TDateTime time, TDateTime chosen) {
   const TDateTime today = DayNumber(Now());
-  const TDateTime local = LocalTimeFromUTC(time);
-  if (chosen < 0) return true;
-  if (chosen < today) return time >= today || local > chosen;
-  return time >= today && local < chosen;
+  if (chosen < today) return time > chosen;
+  return time >= today && time < chosen;
 }
 
 }  // namespace

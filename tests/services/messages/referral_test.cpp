@@ -16,6 +16,7 @@
 #include "services/messages/email_message.h"
 #include "tests/services/reports/report_test.h"
 #include "tests/support/http_server.h"
+#include "tests/support/time_zone.h"
 
 namespace station {
 namespace {
@@ -71,9 +72,9 @@ class ReferralTest : public StoringTest {
           "<patientDemographics><LastName>Doe</LastName><FirstName>Jane</FirstName>"
           "</patientDemographics><patientReferral><ReferralPhysicianLastName>House"
           "</ReferralPhysicianLastName></patientReferral><studyTypeList>";
-      for (const char* date : {"2001-01-01", "2090-01-10", "2090-01-03"})
-        others += std::string("<ZRWSCCDStudyTypeData><EffectiveTime>") + date +
-                  "T00:00:00</EffectiveTime></ZRWSCCDStudyTypeData>";
+      for (const char* time : {"2001-01-01T00", "2090-01-10T00", "2090-01-03T00", "2090-01-03T02"})
+        others += std::string("<ZRWSCCDStudyTypeData><EffectiveTime>") + time +
+                  ":00:00</EffectiveTime></ZRWSCCDStudyTypeData>";
       others += "</studyTypeList>";
     }
     return HttpServer::Answer(
@@ -145,9 +146,12 @@ TEST_F(ReferralTest, BecomesAMessageAndThenDocumentsOfAStudy) {
       IsEmpty());
 
   TRefInboxOrderInfo order;
-  ASSERT_EQ(messages.GetInfoFromCCDABeforeConvertToAppointment(message.MessageGUID, file, order)
-                .ErrorMessage,
-            "");
+  {
+    const TimeZone west("America/New_York");
+    ASSERT_EQ(messages.GetInfoFromCCDABeforeConvertToAppointment(message.MessageGUID, file, order)
+                  .ErrorMessage,
+              "");
+  }
   EXPECT_EQ(order.Patient->LastName, "Doe");
   EXPECT_EQ(order.Patient->BirthDate, kNoDate);
   EXPECT_EQ(order.ReferringPhysician->LastName, "House");
