@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <functional>
+#include <set>
 
 #include "data/dicomtypes/dicom_dates.h"
 #include "data/storage/dicom_file_system.h"
@@ -293,15 +294,21 @@ TReportStudyInfoList ListPriorReports(DbClient& db, int user_id, const std::stri
   std::optional<IntArray> visible;
   if (user) visible = VisiblePriors(db, *user, patient, of_patient, study_date);
 
-  std::vector<std::string> listed;  // grouped studies have the same reports
+  std::set<int> groups;
+  std::vector<std::string> listed;
   for (Study& study : studies) {
     if (visible && visible->IndexOf(study.id) < 0) continue;
     const bool is_current = study.info.InternalStudyID == current_group;
     study.info.IsPriorStudy = true;
+    // Reports lie in the first study of a group, notices for everybody in any.
+    const int first = study.info.InternalStudyID;
+    const int unlisted = groups.insert(first).second ? first : -1;
     AddDocuments(db, study.info,
-                 {" AND S.INTERNALSTUDYID = ? AND COALESCE(R.DOCTYPEID, P.DOCTYPEID) IN"
+                 {" AND S.INTERNALSTUDYID IN (?, ?)"
+                  " AND (S.INTERNALSTUDYID = ? OR COALESCE(R.DOCTYPEID, P.DOCTYPEID) = ?)"
+                  " AND COALESCE(R.DOCTYPEID, P.DOCTYPEID) IN"
                   " (SELECT X.DOCTYPEID FROM PRIORDOCTYPELIST X)",
-                  study.info.InternalStudyID},
+                  unlisted, study.id, unlisted, kForEverybody},
                  kLatestFirst, [&](const TSRKOObjectDescriptor& document) {
                    const bool is_open = rights.unsigned_reports || document.Verified ||
                                         document.DocTypeID == kForEverybody;

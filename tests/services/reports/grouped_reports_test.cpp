@@ -929,7 +929,9 @@ TEST_F(GroupedReportsTest, ANoticeFromElsewhereIsSeenFromOtherExams) {
   notice->SetTitle("Pacemaker");
   CoObjectStorageService(ServerConnection())
       .ReplicateObjectWithPriority(notice->ToBytes(), "", 0, "OTHER", "TOLVANE");
-  EXPECT_EQ(CoSRInfoService(admin_).GetPriorSRList("P1", "HOSPITAL", kThird, 0).size(), 1);
+  CoSRInfoService service(admin_);
+  EXPECT_EQ(service.GetPriorSRList("P1", "HOSPITAL", kThird, 0).size(), 1);
+  EXPECT_EQ(service.GetCurrentStudySRInfo("", "", kFirst).ReportInfoList.size(), 1);
 }
 
 // Another station may know the study as that of the patient who had it before.
