@@ -460,6 +460,9 @@ TEST_F(ReceiveTest, AnExamHasArrivedWhenAllStationsHaveSentTheirPart) {
   merge.OldStudyInstanceUID = "1.2.3.2";
   merge.NewStudyInstanceUID = "1.2.3.1";
   CoPatientMergeService(ServerConnection()).MergeTwoStudies(merge);
+  // Programs that receive by themselves go on with the name that the scanner knows.
+  Execute("EXECUTE PROCEDURE COMPLETE_OBJECT_RECEIVE('1.2.3.2', :OBJECT, 7, 'N', 'CT1')",
+          {{"OBJECT", other.SOPInstanceUID()}});
   // The patient gets another ID, and somebody else the former one.
   Execute("UPDATE PATIENTMODULE SET PATIENTID = 'N1'");
   Execute("INSERT INTO PATIENTMODULE (PATIENTID, ISSUEROFPATIENTID) VALUES ('P1', 'HOSPITAL')");
@@ -474,7 +477,7 @@ TEST_F(ReceiveTest, AnExamHasArrivedWhenAllStationsHaveSentTheirPart) {
   }
   EXPECT_EQ(Text("SELECT LIST(SERVICENAME || NUMOBJECTS || L.PATIENTID) FROM RECEIVESTUDYLOG L"
                  " JOIN PATIENTSTUDY S ON S.INTERNALPATIENTID = L.INTERNALPATIENTID"),
-            "Scanner2N1,Desk1N1");
+            "Scanner3N1,Desk1N1");
 }
 
 // It would be in transmission for ever.
