@@ -3,11 +3,11 @@
 #include <fmt/format.h>
 
 #include <cassert>
-#include <cmath>
 
 #include "data/access/or_null.h"
 #include "foundation/config/config_main.h"
 #include "foundation/config/system_settings.h"
+#include "foundation/dates.h"
 #include "host/exceptions.h"
 #include "services/base/audit.h"
 #include "services/base/rows.h"
@@ -26,11 +26,13 @@ void CheckAuthorization(DbClient& db, const Appointment& wanted) {
                        " WHERE INTERNALSTUDYID = ?",
                        wanted.study});
   dates.Fetch();
-  const bool is_early = !dates[0].IsNull() && wanted.start < std::floor(dates[0].AsDateTime());
-  const bool is_late = !dates[1].IsNull() && wanted.start >= std::floor(dates[1].AsDateTime()) + 1;
+  // Forms may have sent the time of day, too.
+  const int first = DayNumber(dates[0].AsDateTime()), last = DayNumber(dates[1].AsDateTime());
+  const bool is_early = !dates[0].IsNull() && wanted.start < first;
+  const bool is_late = !dates[1].IsNull() && wanted.start >= last + 1;
   if (is_early || is_late) {
-    throw EZRAppointmentAuthorizationConflict(fmt::format(
-        "{} - {}", ZRDateTimeToStr(dates[0].AsDateTime()), ZRDateTimeToStr(dates[1].AsDateTime())));
+    throw EZRAppointmentAuthorizationConflict(
+        fmt::format("{} - {}", ZRDateTimeToStr(first), ZRDateTimeToStr(last)));
   }
 }
 
