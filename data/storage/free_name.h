@@ -8,4 +8,8 @@ namespace station {
 // backup makes names a second time, and the files that have them may be the only copies.
 std::string FreeFileName(std::string name);
 
+// A name that somebody else has chosen, written as the station writes its own, so that no file goes
+// by two: "\folder\file.dcm".
+std::string PlainFileName(std::string name);
+
 }  // namespace station

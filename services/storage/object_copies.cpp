@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "data/storage/dicom_file_system.h"
+#include "data/storage/free_name.h"
 #include "database/connection/retry.h"
 #include "dicom/documents/document.h"
 #include "dicom/factory.h"
@@ -205,13 +206,13 @@ void ObjectCopies::ReplicateObjectHeadersWithFileURLEx(
     return;
   }
   // A caller who only asks whether an object is here has no new one to be passed on.
-  std::string wanted = InputObjectFileName;
-  if (!wanted.empty() && wanted.front() != '\\') wanted.insert(0, 1, '\\');
   StoredHeader stored;
   try {
-    stored = StoreHeader(
-        *this, NewHeaderData,
-        Completed({.coordinator = &sender, .file_name = wanted, .distribute = false}), check_);
+    stored = StoreHeader(*this, NewHeaderData,
+                         Completed({.coordinator = &sender,
+                                    .file_name = PlainFileName(InputObjectFileName),
+                                    .distribute = false}),
+                         check_);
   } catch (const EProcessAttributeException& refusal) {
     StoreResult.StoreStatus = TStoreStatus::ssErrorProcessAttribute;
     StoreResult.Message = refusal.what();

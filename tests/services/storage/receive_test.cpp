@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 
 #include <chrono>
+#include <filesystem>
+#include <fstream>
 #include <map>
 #include <thread>
 
@@ -944,6 +946,14 @@ TEST_F(ReceiveTest, AStationThatSendsAHeaderSaysWhereItsFileShallLie) {
   next.replace(next.rfind('2'), 1, "3");
   EXPECT_EQ(place(5, next), next);
   EXPECT_THAT(place(3, "\\..\\3.dcm"), HasSubstr("_3_"));
+  // The same file by another name, one that the database doesn't know, and what no file can be.
+  std::filesystem::create_directories(folder_.Path() / "letters");
+  std::ofstream(folder_.Path() / "letters/1.pdf") << "the only copy";
+  int number = 6;
+  for (const char* wanted : {"ward//./1.dcm", "letters/1.pdf", "letters", "letters/1.pdf/6.dcm"}) {
+    EXPECT_THAT(place(number, wanted), HasSubstr("_" + std::to_string(number) + ".DCM")) << wanted;
+    ++number;
+  }
 
   Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 200");
   Execute("UPDATE RECEIVESERVICE SET OVERWRITESTATUS = 'N'");
