@@ -105,7 +105,7 @@ std::size_t TakeValueNumber(std::string& format) {
 // Whole numbers stay as they are written: one may be an identifier that begins with 0. A wide
 // window may come as "2E5".
 bool HasDecimals(const std::string& text) {
-  return text.find_first_of(".,E") != std::string::npos;
+  return text.find_first_of(".,eE") != std::string::npos;
 }
 
 }  // namespace
