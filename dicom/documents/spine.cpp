@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <utility>
+
 #include "foundation/numbers.h"
 #include "quennic.h"
 
@@ -67,12 +69,18 @@ bool AddVertebra(TSRDocumentTree* tree, const TZRVertebraInfo& vertebra) {
   const auto add = [&](const char* name, const std::string& value) {
     return AddItem(tree, id, QUENNIC_CONTENT_TEXT, name, value) != 0;
   };
-  return id != 0 && add(kVertebraID, vertebra.VertebraID) &&
+  // Reports hold no empty texts.
+  return id != 0 && (vertebra.VertebraID.empty() || add(kVertebraID, vertebra.VertebraID)) &&
          (!vertebra.StartPoint || add(kStart, FormatPoint(*vertebra.StartPoint))) &&
          (!vertebra.EndPoint || add(kEnd, FormatPoint(*vertebra.EndPoint)));
 }
 
 }  // namespace
+
+TZRDicomSpineLabeling::TZRDicomSpineLabeling(std::shared_ptr<DicomFile> file)
+    : TZRDicomSR(std::move(file)) {
+  if (SeriesAttribute.Modality() != kModality) SeriesAttribute.Modality = kModality;
+}
 
 std::string TZRDicomSpineLabeling::StudyInstanceUID() const {
   return GetAttributeValue(kStudyInstanceUID).value_or("");
@@ -161,7 +169,6 @@ std::shared_ptr<TZRDicomSpineLabeling> CreateNewSpineLabeling(
   const auto labels = std::make_shared<TZRDicomSpineLabeling>(
       CreateNewSR(document, QUENNIC_REPORT_COMPREHENSIVE)->File());
   labels->SRAttribute.FileKind = kModality;
-  labels->SeriesAttribute.Modality = kModality;
   labels->SRAttribute.Edit("Cannot make new spine labels", [&](TSRDocument* report) {
     TSRDocumentTree* const tree = TSRDocument_getDocumentTree(report);
     const std::uint64_t id =

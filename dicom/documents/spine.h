@@ -26,9 +26,9 @@ struct TZRVertebraInfo {
 // are the same in all images of a study that share a frame of reference.
 class VEXDRA_EXPORTED TZRDicomSpineLabeling : public TZRDicomSR {
  public:
-  // Of a data set that is known to be one. What concerns its content throws ESRException where that
-  // can't be read.
-  using TZRDicomSR::TZRDicomSR;
+  // Of a data set that is known to be one; its series may still have the modality of a report. What
+  // concerns its content throws ESRException where that can't be read.
+  explicit TZRDicomSpineLabeling(std::shared_ptr<DicomFile> file);
 
   std::string StudyInstanceUID() const;
   void SetStudyInstanceUID(const std::string& uid);  // the images lie in another one by now

@@ -1,7 +1,5 @@
 #include "dicom/documents/spine_model.h"
 
-#include <cassert>
-
 #include "dicom/app_event_dispatcher.h"
 #include "foundation/numbers.h"
 
@@ -68,10 +66,11 @@ void TZRSpineLabelingModel::SetVertebra(std::size_t index, TZRVertebraInfo verte
   TAppEventDispatcher::GetInstance().EventSpineLabelingVertebraChanged.Fire();
 }
 
-void TZRSpineLabelingModel::RemoveVertebra(std::size_t index) {
-  assert(index < vertebrae_.size());
+bool TZRSpineLabelingModel::RemoveVertebra(std::size_t index) {
+  if (index >= vertebrae_.size()) return false;
   vertebrae_.erase(vertebrae_.begin() + index);
   TAppEventDispatcher::GetInstance().EventSpineLabelingVertebraChanged.Fire();
+  return true;
 }
 
 void TZRSpineLabelingModel::RemoveAllVertebrae() {

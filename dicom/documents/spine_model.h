@@ -30,7 +30,7 @@ class VEXDRA_EXPORTED TZRSpineLabelingModel : public TZRBusinessObject {
   const std::vector<TZRVertebraInfo>& Vertebrae() const { return vertebrae_; }
   void AddVertebra(TZRVertebraInfo vertebra);
   void SetVertebra(std::size_t index, TZRVertebraInfo vertebra);
-  void RemoveVertebra(std::size_t index);
+  bool RemoveVertebra(std::size_t index);  // false when there is none
   void RemoveAllVertebrae();
 
   // Whether the settings above were touched since the last RefreshDisplay.

@@ -17,7 +17,8 @@ TEST(SpineLabeling, ComesBackFromItsFile) {
   EXPECT_TRUE(labels->Vertebrae().empty());
   const std::vector<TZRVertebraInfo> vertebrae = {
       {"L5", Float64Triple{1.5, 2, 3.256}, Float64Triple{-4, 5, 6}},
-      {"S1", Float64Triple{7, 8, 9}, std::nullopt}};
+      {"S1", Float64Triple{7, 8, 9}, std::nullopt},
+      {"", Float64Triple{1, 1, 1}, std::nullopt}};  // below the end of the spine
   labels->SetVertebrae({{{"C1", Float64Triple(), Float64Triple()}}});
   labels->SetVertebrae(vertebrae);
   labels->SetAttributeValue("Direction", "Ascending");
@@ -34,15 +35,18 @@ TEST(SpineLabeling, ComesBackFromItsFile) {
   EXPECT_EQ(read.GetAttributeValue("LabelL6"), std::nullopt);
   EXPECT_EQ(read.GetAttributeValue("CurrentVertebraID"), std::nullopt);
   const std::vector<TZRVertebraInfo> stored = read.Vertebrae();
-  ASSERT_EQ(stored.size(), 2u);
+  ASSERT_EQ(stored.size(), 3u);
   EXPECT_EQ(stored[0].StartPoint, (Float64Triple{1.5, 2, 3.26}));
   EXPECT_EQ(stored[0].EndPoint, vertebrae[0].EndPoint);
   EXPECT_EQ(stored[1], vertebrae[1]);
+  EXPECT_EQ(stored[2], vertebrae[2]);
   EXPECT_FALSE(read.IsModified());
   for (const ContentItem& item : read.SRAttribute.Content()) {
     EXPECT_EQ(item.Code.Code.empty(), item.ValueType != QUENNIC_CONTENT_CODE)
         << "others refuse a report for a code without a value";
   }
+  labels->SeriesAttribute.Modality = "SR";
+  EXPECT_EQ(TZRDicomSpineLabeling(labels->File()).SeriesAttribute.Modality(), "SPL");
 }
 
 TEST(SpineLabeling, ComesBackFromXML) {
@@ -88,7 +92,8 @@ TEST(SpineLabeling, TellsTheApplicationOfChanges) {
   model.SetVertebra(0, {"C3", Float64Triple{1, 2, 3}});
   EXPECT_EQ(vertebrae, 1);
   vertebra_changed.reset();
-  model.RemoveVertebra(0);
+  EXPECT_TRUE(model.RemoveVertebra(0));
+  EXPECT_FALSE(model.RemoveVertebra(0));
   EXPECT_EQ(vertebrae, 1);
   EXPECT_EQ(application.EventSpineLabelingVertebraChanged.HandlerCount(), 0u);
 }
