@@ -45,6 +45,7 @@ TEST(SUV, GoesByTheTimesThatMakersTell) {
       {"with fractions", "100000", "110000.00", "110000", "START", 1000},
       {"after midnight", "233000", "003000", "003000", "START", 1000},
       {"during the scan", "110030", "110000", "110000", "START", 2000},
+      {"of a fused or sliced image", "100000", "110000", "", "START", 1000},
       {"as of the injection", "100000", "110000", "110000", "ADMIN", 2000},
   };
   for (const auto& c : cases) {
@@ -56,7 +57,7 @@ TEST(SUV, GoesByTheTimesThatMakersTell) {
     tracer.SetTagStr({0x0018, 0x1072}, c.given);
     image->PatientAttribute.PatientsWeight = 70;
     image->SeriesAttribute.SeriesDate = "20240202";
-    image->SeriesObjectAttribute.AcquisitionDate = "20240202";
+    image->SeriesObjectAttribute.AcquisitionDate = *c.acquired ? "20240202" : "";
     image->SeriesAttribute.SeriesTime = c.begun;
     image->SeriesObjectAttribute.AcquisitionTime = c.acquired;
     image->ImageAttribute.DecayCorrection = c.correction;
