@@ -68,6 +68,18 @@ void CheckInsurer(DbClient& db, int company) {
   }
 }
 
+// Who looks for a policy learns whom it covers. What the holder pays, and details of the insurer,
+// come with the coverage itself.
+void LeaveOutDetails(TInsuredCoverageInfo& coverage) {
+  coverage.InsuredID = "";
+  coverage.CoPayAmount = 0;
+  coverage.CoPayAmountPercent = 0;
+  coverage.InsuranceCompanyWebSite = "";
+  coverage.FinancialTypeID = 0;
+  coverage.FinancialTypeName = "";
+  coverage.CarrierID = "";
+}
+
 // The insurer of the first active coverage decides how the patient is charged.
 void UpdateFinancialType(DbClient& db, int coverage, const std::string& user,
                          const std::string& session) {
@@ -108,7 +120,10 @@ class TInsuredCoverageInfoService : public TZRSecureRemoteADODataModule,
                      " T.INTERNALCOVERAGEID DESC",
                      ACompanyID, AInsuredID, AGroupNumber})) {
       TInsuredCoverageInfo coverage = Visible(Find(WithKey(key)));
-      if (coverage.InternalCoverageID == key) return coverage;
+      if (coverage.InternalCoverageID != key) continue;
+      LeaveOutDetails(coverage);
+      Note(coverage);  // saved as it is, it changes nothing
+      return coverage;
     }
     return Find(WithKey(-1));
   }

@@ -272,6 +272,10 @@ TEST_F(ChargesTest, CoverageMovesUpWhenTheOneBeforeItEnds) {
   EXPECT_EQ(coverages_.GetActiveInsuredCoverageInfo("9", "N0", "G").InternalCoverageID, -1);
   EXPECT_EQ(coverages_.GetActiveInsuredCoverageInfo("9", "N1", "G").InternalCoverageID,
             coverages[1].InternalCoverageID);
+  const TInsuredCoverageInfo found = coverages_.GetActiveInsuredCoverageInfo("9", "N1", "G");
+  EXPECT_EQ(found.InsuredID, "") << "the caller knows it";
+  ASSERT_EQ(coverages_.UpdateInsuredCoverage(7, found, 0, "", "", out).ErrorMessage, "");
+  EXPECT_EQ(out.InsuredID, "N1") << "saved as it was found";
   ASSERT_EQ(coverages_.UpdateInsuredCoverage(7, coverages[2], 2, "", "", out).ErrorMessage, "");
   EXPECT_EQ(out.CoverageLevel, "SECONDARY") << "the one that is sent may be the one to move";
 
