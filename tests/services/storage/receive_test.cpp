@@ -465,6 +465,10 @@ TEST_F(ReceiveTest, AnExamHasArrivedWhenAllStationsHaveSentTheirPart) {
   // Programs that receive by themselves go on with the name that the scanner knows.
   Execute("EXECUTE PROCEDURE COMPLETE_OBJECT_RECEIVE('1.2.3.2', :OBJECT, 7, 'N', 'CT1')",
           {{"OBJECT", other.SOPInstanceUID()}});
+  Execute("INSERT INTO ROUTINGLIST (RULEID) VALUES ('R')");
+  Execute("EXECUTE PROCEDURE ADD_ROUTINGOBJECTQUEUE(:OBJECT, '1.2.3.2')",
+          {{"OBJECT", other.SOPInstanceUID()}});
+  EXPECT_EQ(Text("SELECT STUDYINSTANCEUID FROM ROUTINGOBJECTQUEUE"), "1.2.3.1");
   // The patient gets another ID, and somebody else the former one.
   Execute("UPDATE PATIENTMODULE SET PATIENTID = 'N1'");
   Execute("INSERT INTO PATIENTMODULE (PATIENTID, ISSUEROFPATIENTID) VALUES ('P1', 'HOSPITAL')");
