@@ -137,6 +137,23 @@ TEST_F(AdministratorDayTest, AStationThatIsSentToAgainKeepsTheSettingsForIt) {
   EXPECT_EQ(Stations(admin)[0].SendServiceCompression1, 4);
 }
 
+TEST_F(AdministratorDayTest, AStationMayAskOneThatIsAddedWithItWhatThatHas) {
+  const int old = PostStations({Station("Old")}).saved[0].ServiceID;
+  TStationServiceInfo first = Station("Old"), second = Station("New");
+  first.ServiceID = old;
+  second.ServiceID = -7;
+  for (TStationServiceInfo* station : {&first, &second}) {
+    station->SendServiceSupport = true;
+    station->SendServiceFindStationID = -7;
+  }
+  const auto saved = PostStations({first, second}).saved;
+  ASSERT_EQ(saved.size(), 2u);
+  for (const auto& stations : {saved, Stations(admin)}) {
+    EXPECT_THAT(Each(stations, &TStationServiceInfo::SendServiceFindStationID),
+                ElementsAre(saved[1].ServiceID, saved[1].ServiceID));
+  }
+}
+
 TEST_F(AdministratorDayTest, StationsAreMadeRenamedAndKeptWhileTheyAreNeeded) {
   TStationServiceInfo web = Station("Archive");
   web.GeneralServiceStationType = 1;
