@@ -19,6 +19,8 @@ namespace station {
 namespace {
 
 ShownForms coverage_forms{TInsuredCoverageInfo::Type, "InternalCoverageID"};
+// What a look-up has found lacks some details. The form of the same coverage may be open beside it.
+ShownForms found_policies{TInsuredCoverageInfo::Type, "InternalCoverageID"};
 
 const Table<TInsuredCoverageInfo> kCoverages{
     {.name = "INSURANCECOVERAGE",
@@ -119,10 +121,10 @@ class TInsuredCoverageInfoService : public TZRSecureRemoteADODataModule,
                      "            WHERE M.INTERNALCOVERAGEID = T.INTERNALCOVERAGEID) NULLS LAST,"
                      " T.INTERNALCOVERAGEID DESC",
                      ACompanyID, AInsuredID, AGroupNumber})) {
-      TInsuredCoverageInfo coverage = Visible(Find(WithKey(key)));
-      if (coverage.InternalCoverageID != key) continue;
+      TInsuredCoverageInfo coverage = Find(WithKey(key));
+      if (coverage.InternalCoverageID != key || !IsVisible(key)) continue;
       LeaveOutDetails(coverage);
-      Note(coverage);  // saved as it is, it changes nothing
+      found_policies.Note(SessionGUID(), coverage);  // saved as it is, it changes nothing
       return coverage;
     }
     return Find(WithKey(-1));
@@ -171,7 +173,8 @@ class TInsuredCoverageInfoService : public TZRSecureRemoteADODataModule,
       const TInsuredCoverageInfo stored = Find(WithKey(key));
       TInsuredCoverageInfo leveled = coverage;
       UpdateLevel(SessionGUID(), leveled, stored);
-      coverage_forms.Update(SessionGUID(), coverage, stored);
+      ShownForms& forms = coverage.InsuredID.empty() ? found_policies : coverage_forms;
+      forms.Update(SessionGUID(), coverage, stored);
       coverage.CoverageLevelID = leveled.CoverageLevelID;
       coverage.CoverageLevel = leveled.CoverageLevel;
       if (!Value<int>(*this, {"SELECT 1 FROM PATIENTCOVERAGEMAP"
@@ -192,6 +195,9 @@ class TInsuredCoverageInfoService : public TZRSecureRemoteADODataModule,
     });
     if (result.Status != TDBResultStatus::dbrsSuccess) return result;
     coverage_forms.NoteAgain(SessionGUID(), InsuredCoverageInfoOut);
+    TInsuredCoverageInfo found = InsuredCoverageInfoOut;
+    LeaveOutDetails(found);
+    found_policies.NoteAgain(SessionGUID(), found);
     // A form that has changed only the level's name or key, and is saved again, doesn't change it
     // back.
     const TInsuredCoverageInfo &sent = InsuredCoverageInfoIn, &saved = InsuredCoverageInfoOut;
@@ -231,14 +237,17 @@ class TInsuredCoverageInfoService : public TZRSecureRemoteADODataModule,
 
   // Users only read coverages of patients whom they see. If a coverage has lost its patients, only
   // users who see all patients read it.
-  TInsuredCoverageInfo Visible(const TInsuredCoverageInfo& coverage) {
+  bool IsVisible(int coverage) {
     IntArray patients = Column<IntArray>(
         *this, {"SELECT INTERNALPATIENTID FROM PATIENTCOVERAGEMAP WHERE INTERNALCOVERAGEID = ?",
-                coverage.InternalCoverageID});
+                coverage});
     if (patients.empty()) patients.push_back(-1);
-    const bool is_visible = std::ranges::any_of(
+    return std::ranges::any_of(
         patients, [&](int patient) { return SeesPatient(*this, SessionUserID(), patient); });
-    if (!is_visible) return Find(WithKey(-1));
+  }
+
+  TInsuredCoverageInfo Visible(const TInsuredCoverageInfo& coverage) {
+    if (!IsVisible(coverage.InternalCoverageID)) return Find(WithKey(-1));
     Note(coverage);
     return coverage;
   }

@@ -276,6 +276,13 @@ TEST_F(ChargesTest, CoverageMovesUpWhenTheOneBeforeItEnds) {
   EXPECT_EQ(found.InsuredID, "") << "the caller knows it";
   ASSERT_EQ(coverages_.UpdateInsuredCoverage(7, found, 0, "", "", out).ErrorMessage, "");
   EXPECT_EQ(out.InsuredID, "N1") << "saved as it was found";
+  for (const double amount : {20, 0}) {
+    TInsuredCoverageInfo form = coverages_.GetInsuredCoverageInfoByID(found.InternalCoverageID);
+    coverages_.GetActiveInsuredCoverageInfo("9", "N1", "G");
+    form.CoPayAmount = amount;
+    ASSERT_EQ(coverages_.UpdateInsuredCoverage(7, form, 0, "", "", out).ErrorMessage, "");
+    EXPECT_EQ(out.CoPayAmount, amount) << "looked up while the form was open";
+  }
   ASSERT_EQ(coverages_.UpdateInsuredCoverage(7, coverages[2], 2, "", "", out).ErrorMessage, "");
   EXPECT_EQ(out.CoverageLevel, "SECONDARY") << "the one that is sent may be the one to move";
 
