@@ -112,6 +112,7 @@ std::string GetAxialLabel(const ShownSpine& spine) {
   const TZRVertebraIDCalculator order;
   for (std::size_t i = 1; i < vertebrae.size(); ++i) {
     const TZRVertebraInfo *upper = &vertebrae[i - 1], *lower = &vertebrae[i];
+    if (upper->VertebraID.empty() || lower->VertebraID.empty()) continue;
     if (!is_between(upper->EndPoint, lower->StartPoint)) continue;
     if (order.Compare(upper->VertebraID, lower->VertebraID) < 0) std::swap(upper, lower);
     return upper->VertebraID + '\\' + lower->VertebraID;

@@ -81,7 +81,8 @@ TEST_F(SpineTest, ArrowsComeFromWhereThereIsRoom) {
 
 TEST_F(SpineTest, AxialSlicesShowWhatTheyCut) {
   const auto point = [](double z) { return Float64Triple{0, 0, z}; };
-  labels_.AddVertebra({"S1", point(0), point(20)});  // from below
+  labels_.AddVertebra({"", point(-30), point(-10)});  // nobody has named it
+  labels_.AddVertebra({"S1", point(0), point(20)});   // from below
   labels_.AddVertebra({"L5", point(25), point(45)});
   labels_.AddVertebra({"L4", point(50), {}});
   const std::pair<double, const char*> slices[] = {{-5, ""},   {10, "S1"},     {22, "L5\\S1"},
