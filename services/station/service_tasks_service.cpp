@@ -46,7 +46,7 @@ class TServiceTasksService : public TZRSecureRemoteADODataModule, public IServic
     const TServiceTaskInfoList stored = ReadTasks();
     task_lists.Update(SessionGUID(), tasks, stored);
     tasks = Sorted(std::move(tasks), &TServiceTaskInfo::Name);
-    const TDBPostResultInfo result = WriteScope([&](TDBPostResultInfo&) {
+    const TDBPostResultInfo result = WriteBesideOthers([&](TDBPostResultInfo&) {
       for (const TServiceTaskInfo& task : std::as_const(tasks)) {
         Execute(*this, {"UPDATE SERVICETASKS SET STARTTIME = ?, FREQ = ? WHERE TASKNAME = ?",
                         task.StartTime, task.Frequency, task.Name});

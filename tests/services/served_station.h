@@ -107,13 +107,11 @@ class ServedStation {
     const std::string volume = folder / title;
     std::filesystem::create_directories(volume);
     Change("INSERT INTO VOLUMES (VOLUMEID, BASEPATH) VALUES ('V1', '" + volume + "')");
-    Change(
-        "UPDATE OR INSERT INTO CONFIG (USERNAME, ITEM, STRVALUE) VALUES ('SYSTEM',"
-        " 'DICOM AE Title', '" +
-        title + "') MATCHING (USERNAME, ITEM)");
-    Change(
-        "UPDATE OR INSERT INTO CONFIG (USERNAME, ITEM, INTVALUE) VALUES ('SYSTEM',"
-        " 'Replication Service Interval', 5000) MATCHING (USERNAME, ITEM)");
+    Set("STRVALUE", "DICOM AE Title", "'" + title + "'");
+    Set("INTVALUE", "Replication Service Interval", "5000");
+    // On a slow machine, a station that is down can fail ten times. Its copies would then rest for
+    // five minutes, which is longer than tests wait.
+    Set("INTVALUE", "Reset Interval for Too Many Failed Transaction", "1");
   }
   // A second one on the same database, which has to lie on a server.
   explicit ServedStation(const ServedStation& first)
@@ -227,6 +225,11 @@ class ServedStation {
   static void ShareKey() {
     UseOwnRegistry();
     ViewerConfiguration().TrustedClientID.SetValue("{0C9E1E5B-3B7C-4B0C-9C38-6A5E3D0D7B11}");
+  }
+
+  void Set(const std::string& column, const std::string& item, const std::string& value) {
+    Change("UPDATE OR INSERT INTO CONFIG (USERNAME, ITEM, " + column + ") VALUES ('SYSTEM', '" +
+           item + "', " + value + ") MATCHING (USERNAME, ITEM)");
   }
 
   const std::string title_;

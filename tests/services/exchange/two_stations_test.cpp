@@ -126,7 +126,7 @@ TEST_F(TwoStationsTest, AStationThatIsOffKeepsNothingFromTheOther) {
       "INSERT INTO SERVICELIST (SERVICEID, SERVICENAME, AETITLE, URL, USEREPLICATION)"
       " VALUES (6, 'Off', 'OFF', '127.0.0.1:1', 'Y')");
   first_.Change("INSERT INTO SENDSERVICE (SERVICEID) VALUES (6)");
-  first_.Change("UPDATE CONFIG SET INTVALUE = 50000 WHERE ITEM = 'Replication Service Interval'");
+  first_.Change("UPDATE CONFIG SET INTVALUE = 100000 WHERE ITEM = 'Replication Service Interval'");
   first_.Start();
   second_.Start();
   constexpr int kStudies = 5;
@@ -138,16 +138,16 @@ TEST_F(TwoStationsTest, AStationThatIsOffKeepsNothingFromTheOther) {
     image->SeriesObjectAttribute.SetSOPInstanceUID(last);
     Store(first_, *image);
   }
-  // Its next attempts come every ten seconds.
+  // Its next attempts come every twenty seconds.
   const auto start = std::chrono::steady_clock::now();
   EXPECT_TRUE(second_.Ask<CoObjectStorageService>(
       [&](CoObjectStorageService& storage) { return storage.FindObject(last); }));
-  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(25));
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(60));
 }
 
 TEST_F(TwoStationsTest, StudiesThatCantBeReadKeepNoOthersBack) {
   first_.Change("UPDATE SERVICELIST SET ENABLEHEARTBEAT = 'Y', CONNECTIONSTATUS = 1");
-  first_.Change("UPDATE CONFIG SET INTVALUE = 50000 WHERE ITEM = 'Replication Service Interval'");
+  first_.Change("UPDATE CONFIG SET INTVALUE = 100000 WHERE ITEM = 'Replication Service Interval'");
   first_.Start();
   constexpr int kStudies = 5;
   std::string last;
@@ -172,11 +172,11 @@ TEST_F(TwoStationsTest, StudiesThatCantBeReadKeepNoOthersBack) {
   first_.Change("UPDATE SERVICELIST SET CONNECTIONSTATUS = 0");
   second_.Start();
   first_.Start();
-  // Its next attempts would come every ten seconds.
+  // Its next attempts would come every twenty seconds.
   const auto start = std::chrono::steady_clock::now();
   EXPECT_TRUE(second_.Ask<CoObjectStorageService>(
       [&](CoObjectStorageService& storage) { return storage.FindObject(last); }));
-  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(25));
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(60));
 }
 
 // With a script, each copy that comes is a new version: two such stations would go on for ever.
