@@ -535,6 +535,11 @@ TEST_F(ObjectStorageTest, AKeyObjectTellsWhichFramesItNames) {
     frames.push_back(image.FrameNumber);
   }
   EXPECT_THAT(frames, ElementsAre(2, 4));
+
+  // They say nothing about who has read the study.
+  Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 180");
+  EXPECT_TRUE(storage_.DeleteObject(uid, ""));
+  EXPECT_EQ(Number("SELECT STATUSORDER FROM PATIENTSTUDY"), 180);
 }
 
 TEST_F(ObjectStorageTest, NoImageOfAnotherPatientIsAKeyImage) {
