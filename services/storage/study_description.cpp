@@ -8,6 +8,7 @@
 #include "foundation/config/config_main.h"
 #include "foundation/config/system_settings.h"
 #include "services/base/rows.h"
+#include "services/reading/study_players.h"
 
 namespace station {
 namespace {
@@ -63,8 +64,14 @@ constexpr const char* kOfStudy = R"(
      AND NOT EXISTS (SELECT 1 FROM STORAGEONLYSOPCLASS C WHERE C.SOPCLASSUID = O.SOPCLASSUID)
      AND (:FORPROCESSING = 'Y' OR
           COALESCE(O.SOPCLASSUID, '') NOT IN ('1.2.840.10008.5.1.4.1.1.1.2.1',
-                                              '1.2.840.10008.5.1.4.1.1.13.1.5'))
-   ORDER BY O.SERIESINSTANCEUID, O.OBJECTNUMBER)";
+                                              '1.2.840.10008.5.1.4.1.1.13.1.5')))";
+
+// What lies in the primary study of a group, and what each study has for itself.
+constexpr const char* kShared = " AND G.MODALITY IN ('SR', 'DOC', 'AU')";
+constexpr const char* kSound = " AND G.MODALITY = 'AU'";
+constexpr const char* kOwn = " AND COALESCE(G.MODALITY, '') NOT IN ('SR', 'DOC', 'AU')";
+
+constexpr const char* kOldestFirst = " ORDER BY G.SERIESDATETIME, G.SERIESNUMBER";
 
 constexpr const char* kFramesSql = R"(
   SELECT F.SOPINSTANCEUID, F.FRAMENUMBER, F.PLANE, F.EFFECTIVEECHOTIME, F.STACKID,
@@ -98,11 +105,6 @@ bool MaySee(const TRole& role, const TSeriesDescriptor& series) {
   if (modality != "AU") return Is(role.CanViewImages);
   return Is(series.SeriesDescription.starts_with("VOICE NOTE") ? role.CanPlayVoiceNote
                                                                : role.CanPlayAU);
-}
-
-// What lies in the primary study of a group.
-bool IsShared(const TSeriesDescriptor& series) {
-  return series.Modality == "SR" || series.Modality == "DOC" || series.Modality == "AU";
 }
 
 bool IsDocument(std::string_view modality) {
@@ -242,24 +244,27 @@ TSeriesDescriptor* FindSeries(TSeriesDescriptorArray& list, std::string_view uid
   return found == list.end() ? nullptr : &*found;
 }
 
-// The series of one study, as far as `is_wanted` says.
-template <class Wanted>
-void AddSeries(DbClient& db, int study_id, const char* order, TSeriesDescriptorArray& list,
-               Wanted&& is_wanted) {
+TSeriesDescriptorArray ReadSeries(DbClient& db, const TRole& role, int study_id,
+                                  const std::string& which, const char* order) {
+  TSeriesDescriptorArray list;
   RowReader reader(TSeriesDescriptor::Type);
-  for (OpenQuery row(db, std::string(kSeriesSql) + order, {{"STUDY", study_id}}); row.Fetch();) {
+  for (OpenQuery row(db, kSeriesSql + which + order, {{"STUDY", study_id}}); row.Fetch();) {
     TSeriesDescriptor series;
     reader.Read(row, series);
-    if (is_wanted(series)) list.Add(std::move(series));
+    if (MaySee(role, series)) list.Add(std::move(series));
   }
+  return list;
 }
 
-void AddObjects(DbClient& db, int study_id, TSeriesDescriptorArray& list) {
+void AddObjects(DbClient& db, int study_id, const std::string& which,
+                TSeriesDescriptorArray& list) {
   const bool for_processing = Configuration().System().DisplayForProcessingImages.GetValue();
   ObjectReader reader(db);
   TSeriesDescriptor* series = nullptr;
   int record = 0;
-  for (OpenQuery row(db, std::string(kObjectsSql) + kOfStudy,
+  for (OpenQuery row(db,
+                     std::string(kObjectsSql) + kOfStudy + which +
+                         " ORDER BY O.SERIESINSTANCEUID, O.OBJECTNUMBER",
                      {{"STUDY", study_id}, {"FORPROCESSING", for_processing ? "Y" : "N"}});
        row.Fetch();) {
     const std::string uid = row["SERIESINSTANCEUID"].AsString();
@@ -289,22 +294,21 @@ TStudyDescriptor DescribeStudy(DbClient& db, const TRole& role, const std::strin
       db, {"SELECT INTERNALSTUDYID FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = ?", study_uid});
   if (!study_id) return study;
 
+  const auto add = [&](int id, const char* which, const char* order) {
+    TSeriesDescriptorArray found = ReadSeries(db, role, id, which, order);
+    AddObjects(db, id, which, found);
+    for (TSeriesDescriptor& series : found) {
+      if (series.SubSeriesList.empty()) AddStillRange(series, 0);
+      list.Add(std::move(series));
+    }
+  };
   const bool is_grouped = primary_study_id > 0;
-  AddSeries(db, *study_id, " ORDER BY G.SERIESNUMBER, G.INTERNALSERIESID", list,
-            [&](const TSeriesDescriptor& series) {
-              return MaySee(role, series) && !(is_grouped && IsShared(series));
-            });
-  AddObjects(db, *study_id, list);
-  if (is_grouped) {
-    TSeriesDescriptorArray shared;
-    AddSeries(
-        db, primary_study_id, " ORDER BY G.SERIESDATETIME, G.SERIESNUMBER", shared,
-        [&](const TSeriesDescriptor& series) { return MaySee(role, series) && IsShared(series); });
-    AddObjects(db, primary_study_id, shared);
-    for (TSeriesDescriptor& series : shared) list.Add(std::move(series));
-  }
-  for (TSeriesDescriptor& series : list) {
-    if (series.SubSeriesList.empty()) AddStillRange(series, 0);
+  add(*study_id, is_grouped ? kOwn : "", " ORDER BY G.SERIESNUMBER, G.INTERNALSERIESID");
+  if (!is_grouped) return study;
+  add(primary_study_id, kShared, kOldestFirst);
+  // Notes to colleagues, say, from before the studies were grouped.
+  for (const int member : WithGroupedStudies(db, {primary_study_id})) {
+    if (member != primary_study_id) add(member, kSound, kOldestFirst);
   }
   return study;
 }

@@ -604,6 +604,29 @@ TEST_F(GroupedReportsTest, ADictationFollowsItsExamOutOfTheGroup) {
   EXPECT_EQ(place(), kThird);
 }
 
+// A note to colleagues may be older than the group.
+TEST_F(GroupedReportsTest, SoundIsPlayedWithAllExamsOfItsGroupAndNoOthers) {
+  const auto note = CTImage{.PatientsName = "Müller^Jane",
+                            .StudyInstanceUID = kStudy,
+                            .SeriesInstanceUID = "1.2.3.1.6"}
+                        .Make();
+  note->SeriesAttribute.Modality = "AU";
+  note->SeriesAttribute.SeriesDescription = "VOICE NOTE 1";
+  Store(*note);
+  Group(kFirst, kStudy);
+  CoPatientStudySeriesRecordService records(admin_);
+  const int first = records.GetDetailedStudyRecordWithStudyUID(kFirst)->InternalStudyID;
+  const auto is_played_with = [&](const std::string& study) {
+    const auto shown = CoObjectStorageService(admin_).GetStudyDescription(study, "", first);
+    return std::ranges::count(shown.SeriesList, "1.2.3.1.6", &TSeriesDescriptor::SeriesInstanceUID);
+  };
+  EXPECT_EQ(is_played_with(kFirst), 1);
+  EXPECT_EQ(is_played_with(kStudy), 1);
+  TDictStudyInfo start;
+  records.GetInitDictateStudyInfo(first, "", "", start);
+  EXPECT_TRUE(start.HasVoiceNote);
+}
+
 TEST_F(GroupedReportsTest, ADictationStaysWithTheExamToWhichAUserHasMovedIt) {
   const auto sound = CTImage{.PatientsName = "Müller^Jane",
                              .StudyInstanceUID = kStudy,
