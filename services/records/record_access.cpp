@@ -87,6 +87,16 @@ std::string StudyUIDIfVisible(DbClient& db, int user_id, const std::string& stud
   return ReadsStudy(db, user_id, study, scope) ? study_uid : "";
 }
 
+int FirstOfGroupIfVisible(DbClient& db, int user_id, const std::string& study_uid,
+                          int known_first) {
+  if (known_first < 1) return known_first;
+  const auto first =
+      Value<int>(db, {"SELECT G.PRIMARYINTERNALSTUDYID FROM STUDYGROUP G JOIN PATIENTSTUDY S"
+                      " ON S.INTERNALSTUDYID = G.INTERNALSTUDYID WHERE S.STUDYINSTANCEUID = ?",
+                      study_uid});
+  return first && ReadsStudy(db, user_id, *first) ? *first : -1;
+}
+
 std::string OpenStudyUIDIfVisible(DbClient& db, int user_id, const std::string& study_uid) {
   return StudyUIDIfVisible(db, user_id, PresentStudyUID(db, study_uid).value_or(study_uid));
 }

@@ -43,6 +43,10 @@ std::string StudyUIDIfVisible(DbClient& db, int user_id, const std::string& stud
 // Does the same for what a viewer has open. It may have joined another study since: returns the UID
 // of that one then.
 std::string OpenStudyUIDIfVisible(DbClient& db, int user_id, const std::string& study_uid);
+// The first study of a group, which holds what was said about this one, for viewers that know the
+// study as one of a group. It may have left that since, or `known_first` may have gone to another
+// patient. Returns a key that no study has for one that is by itself.
+int FirstOfGroupIfVisible(DbClient& db, int user_id, const std::string& study_uid, int known_first);
 // Does the same for an image, a report or another object. One that isn't here is nobody's.
 std::string ObjectUIDIfVisible(DbClient& db, int user_id, const std::string& sop_instance_uid);
 

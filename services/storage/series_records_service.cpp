@@ -55,10 +55,10 @@ class TSeriesRecordsService : public TZRSecureRemoteADODataModule, public ISerie
 
   TChildSeriesList FindAllSeriesPathForStudy(const std::string& StudyInstanceUID,
                                              int PrimaryInternalStudyID) override {
+    const std::string uid = IfVisible(StudyInstanceUID);
     auto series = Rows<TChildSeriesList>(
-        *this, std::string(kPathColumns) + "GET_ALLSERIES_PATH(:UID, 'Y')",
-        {{"UID", OpenStudyUIDIfVisible(*this, SessionUserID(), StudyInstanceUID)}});
-    const int primary = StudyKeyIfVisible(*this, SessionUserID(), PrimaryInternalStudyID);
+        *this, std::string(kPathColumns) + "GET_ALLSERIES_PATH(:UID, 'Y')", {{"UID", uid}});
+    const int primary = FirstOfGroupIfVisible(*this, SessionUserID(), uid, PrimaryInternalStudyID);
     if (primary > 0) {
       for (TChildSeriesInfo& each : Rows<TChildSeriesList>(
                *this, std::string(kPathColumns) + "GET_PRIMARYAUSRSERIES_PATH(:ID)",

@@ -119,9 +119,10 @@ class StoredObjects : public TZRSecureRemoteADODataModule, public IObjectStorage
     const std::string user_name = UserName(Name);
     const Ref<TDetailedUser> user = GetDetailedUserWithUserName(*this, user_name);
     if (!user) throw EZRParamInvalidException("Could not find user with Username " + user_name);
-    TStudyDescriptor study = DescribeStudy(
-        *this, *user->Role, OpenStudyUIDIfVisible(*this, SessionUserID(), StudyInstanceUID),
-        StudyKeyIfVisible(*this, SessionUserID(), PrimaryStudyID));
+    const std::string uid = OpenStudyUIDIfVisible(*this, SessionUserID(), StudyInstanceUID);
+    TStudyDescriptor study =
+        DescribeStudy(*this, *user->Role, uid,
+                      FirstOfGroupIfVisible(*this, SessionUserID(), uid, PrimaryStudyID));
     if (study.StudyInstanceUID.empty()) study.StudyInstanceUID = StudyInstanceUID;
     return study;
   }

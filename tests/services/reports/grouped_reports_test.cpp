@@ -625,6 +625,11 @@ TEST_F(GroupedReportsTest, SoundIsPlayedWithAllExamsOfItsGroupAndNoOthers) {
   TDictStudyInfo start;
   records.GetInitDictateStudyInfo(first, "", "", start);
   EXPECT_TRUE(start.HasVoiceNote);
+
+  // Older worklists still show the exams as a group.
+  CoStudyGroupService(admin_).DeleteStudyGroup(kFirst);
+  EXPECT_EQ(is_played_with(kFirst), 0);
+  EXPECT_EQ(is_played_with(kStudy), 1);
 }
 
 TEST_F(GroupedReportsTest, ADictationStaysWithTheExamToWhichAUserHasMovedIt) {

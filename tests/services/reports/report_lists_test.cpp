@@ -218,6 +218,10 @@ TEST_F(ReportListTest, IsThereForAViewerWhoseStudyHasJoinedAnotherOne) {
             CoPatientAndStudyQueryService(admin_).GetObjectCount({"1.2.3.3"}));
 
   // It was the first one of a group, of which another one is open.
+  Execute(
+      "INSERT INTO STUDYGROUP (INTERNALSTUDYID, PRIMARYINTERNALSTUDYID)"
+      " SELECT S.INTERNALSTUDYID, F.INTERNALSTUDYID FROM PATIENTSTUDY S, PATIENTSTUDY F"
+      " WHERE F.STUDYINSTANCEUID = '1.2.3.3'");
   const auto other = CoObjectStorageService(admin_).GetStudyDescription("1.2.3.2", "", study);
   ASSERT_EQ(other.SeriesList.size(), 2);
   EXPECT_EQ(other.SeriesList[1].SeriesInstanceUID, "1.2.3.1.8");
