@@ -241,6 +241,25 @@ bool HasBorrowedID(DbClient& db, int patient, const DbRow& owner) {
       .has_value();
 }
 
+// Whether the patient has come under an ID of the other one, who has the same first name and birth
+// date. Neither has ever had another first name, and no user has decided yet who they are.
+bool MayHaveMarried(DbClient& db, int patient, int other) {
+  return Value<int>(db, {"SELECT FIRST 1 1 FROM PATIENTMODULE P JOIN PATIENTMODULE O"
+                         " ON O.BIRTHDATE = P.BIRTHDATE"
+                         " AND O.GIVENNAME COLLATE UNICODE_CI_AI = P.GIVENNAME"
+                         " LEFT JOIN ARRIVED_PATIENTID(P.INTERNALPATIENTID) A ON 1 = 1"
+                         " WHERE P.INTERNALPATIENTID = ? AND O.INTERNALPATIENTID = ?"
+                         " AND EXISTS(SELECT 1 FROM PATIENTIDHISTORY H"
+                         " WHERE H.INTERNALPATIENTID = O.INTERNALPATIENTID"
+                         " AND H.PATIENTID = A.PATIENTID"
+                         " AND H.ISSUEROFPATIENTID = A.ISSUEROFPATIENTID)"
+                         " AND NOT EXISTS(SELECT 1 FROM PATIENTIDHISTORY H"
+                         " WHERE H.INTERNALPATIENTID IN (P.INTERNALPATIENTID, O.INTERNALPATIENTID)"
+                         " AND H.GIVENNAME COLLATE UNICODE_CI_AI <> P.GIVENNAME)",
+                         patient, other})
+      .has_value();
+}
+
 // Whether the ID is the patient's there. Who has come under somebody else's is told under that one.
 bool HasOwnID(const TPatientRegistrationInfo& elsewhere, const FormerPatients& former) {
   return !former.are_told ||
@@ -460,6 +479,16 @@ class Correction {
     }
   }
 
+  // Before this station heard of the marriage, images under the two names came for two people here.
+  bool HasMarried(const DbRow& patient, const DbRow& meant) {
+    const auto is_told = [&](const DbRow& each) {
+      return IsCalled(each, patient_) || WasCalled(each, former_.of_patient);
+    };
+    return is_told(patient) && is_told(meant) &&
+           MayHaveMarried(db_, patient.AsInteger("INTERNALPATIENTID"),
+                          meant.AsInteger("INTERNALPATIENTID"));
+  }
+
   // Of two people with one ID, a user may have given one the other's name there, if only by
   // mistake. Unless the study was given to somebody since, it is still the same one's. But whose
   // first images came here under the new name may have been taken for another one.
@@ -501,12 +530,19 @@ class Correction {
   }
 
   // Returns whether the values of the patient are to be written.
-  bool TakePatient(const DbRow& study, bool is_new_study, bool has_new_uid) {
+  bool TakePatient(DbRow study, bool is_new_study, bool has_new_uid) {
     auto meant = FindMeantPatient(db_, patient_, former_);
-    if (meant && !is_new_study && !has_new_uid) {
-      auto patient = FindPatient(*db_.Connection(), study.AsInteger("INTERNALPATIENTID"));
-      keeps_patient_ = patient && IsStillOf(*patient, *meant);
-      if (keeps_patient_) meant = std::move(patient);
+    const int owner = study.AsInteger("INTERNALPATIENTID");
+    const int meant_key = meant ? static_cast<int>(meant->AsInteger("INTERNALPATIENTID")) : owner;
+    if (meant_key != owner && !is_new_study && !has_new_uid) {
+      auto patient = FindPatient(*db_.Connection(), owner);
+      if (patient && HasMarried(*patient, *meant)) {
+        CoPatientStudySeriesRecordService(station_).MergePatientRecords("", owner, meant_key);
+        study = *StudyOf(db_, series_);
+      } else if (patient && IsStillOf(*patient, *meant)) {
+        keeps_patient_ = true;
+        meant = std::move(patient);
+      }
     }
     const bool has_same_patient =
         meant && meant->AsInteger("INTERNALPATIENTID") == study.AsInteger("INTERNALPATIENTID");
@@ -661,7 +697,8 @@ void TellOfMerge(DbClient& db, const TZRDicomObject& object) {
           {"ISSUEROFPATIENTID", patient.IssuerOfPatientID},
           {"FAMILYNAME", has_one_script ? OrNull(patient.LastName) : DbValue()},
           {"GIVENNAME", has_one_script ? OrNull(patient.FirstName) : DbValue()},
-          {"STUDYINSTANCEUID", object.StudyAttribute.StudyInstanceUID()}});
+          {"STUDYINSTANCEUID", object.StudyAttribute.StudyInstanceUID()},
+          {"SOPINSTANCEUID", object.SeriesObjectAttribute.SOPInstanceUID()}});
   };
   Retry(5, tell);  // objects of a series come side by side
 }

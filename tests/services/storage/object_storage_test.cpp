@@ -1463,6 +1463,31 @@ TEST_F(ObjectStorageTest, AStationIsToldOfTheNameThatItsImagesHaveNoLonger) {
   }
 }
 
+// She was renamed before the stations were connected. Devices of the other one send both names.
+TEST_F(ObjectStorageTest, WhoHasMarriedIsOnePatientWhicheverNameComesFirst) {
+  AddReplica("OTHER");
+  const CTImage married{.PatientsName = "Smith^Jane",
+                        .StudyInstanceUID = "1.2.3.2",
+                        .SeriesInstanceUID = "1.2.3.2.1"};
+  for (const auto& [first, second] : {std::pair(ct_, married), {married, ct_}}) {
+    ForgetAll();
+    Store(*CTImage{.StudyInstanceUID = "1.2.3.3", .SeriesInstanceUID = "1.2.3.3.1"}.Make());
+    Execute("UPDATE PATIENTMODULE SET FAMILYNAME = 'SMITH', HL7UPDATED = 'Y'");
+    Execute("DELETE FROM CORRECTIONTIMES");
+    Execute("DELETE FROM REPLICATIONOBJECTQUEUE");
+    Hear(Bytes(*second.Make()));
+    EXPECT_EQ(Stored("SELECT SOPINSTANCEUID FROM REPLICATIONOBJECTQUEUE"),
+              second.SeriesInstanceUID);
+    const Binary told = TellOf(second.SeriesInstanceUID);
+
+    // As it is there.
+    ForgetAll();
+    for (const CTImage& image : {first, second}) Store(*image.Make());
+    Hear(told);
+    EXPECT_EQ(Stored("SELECT PATIENTID, FAMILYNAME FROM PATIENTMODULE"), "P1 SMITH");
+  }
+}
+
 // Their exams would be mixed up. Each of the two may have come first here.
 TEST_F(ObjectStorageTest, AnExamIsGivenToTheRightOneOfTwoPeopleWithOneID) {
   AddReplica("OTHER");
