@@ -11,11 +11,12 @@
 namespace station {
 namespace {
 
+// Commands that set a station up may leave out its time-out, which is stored as 0.
 constexpr const char* kCompleteSql = R"(
   SELECT COALESCE(R.SERVICEID, -1) AS SERVICEID, R.STUDYINSTANCEUID, R.AETITLE
     FROM RECEIVELIST R LEFT JOIN RECEIVESERVICE RS ON RS.SERVICEID = R.SERVICEID
    WHERE DATEDIFF(SECOND FROM PAST_IN_UTC(R.TIMEUPDATED) TO UTC_NOW()) >
-         COALESCE(RS.RECEIVETIMEOUT,
+         COALESCE(NULLIF(RS.RECEIVETIMEOUT, 0),
                   BOUNDED_SETTING('Default receive timeout(sec) value', 60, 10, 2147483647))
    ORDER BY R.ADDEDGENID ROWS ?)";
 

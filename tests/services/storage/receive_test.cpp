@@ -426,6 +426,8 @@ TEST_F(ReceiveTest, AStudyIsInTransmissionUntilNothingMoreComes) {
   EXPECT_EQ(Number("SELECT NUMOBJECTS FROM RECEIVELIST WHERE STUDYINSTANCEUID = '1.2.3.1'"), 3);
 
   CoReceiveService service(FrontEnd());
+  Execute("UPDATE RECEIVESERVICE SET RECEIVETIMEOUT = 0");  // left out by who has set them up
+  Execute("UPDATE RECEIVELIST SET TIMEUPDATED = DATEADD(-5 SECOND TO TIMEUPDATED)");
   service.ExecuteReceiveTimeout(100);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM RECEIVELIST"), 3);
   Execute("UPDATE RECEIVELIST SET TIMEUPDATED = DATEADD(-2 MINUTE TO TIMEUPDATED)");
