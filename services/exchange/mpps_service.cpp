@@ -64,7 +64,7 @@ class TMPPSService : public TZRSecureRemoteADODataModule, public IMPPSService {
           "INSERT INTO MPPSLIST (MPPSSOPINSTANCEUID, PPSID, STATIONAETITLE, PPSSTARTTIME,"
           " PPSENDTIME, PPSSTATUS, MODALITY) VALUES (:UID, :ID, :TITLE, :STARTED, :ENDED, :STATUS,"
           " :MODALITY)",
-          {{"UID", MPPSInfo.SOPInstanceUID},
+          {{"UID", OrNull(MPPSInfo.SOPInstanceUID)},
            {"ID", Text(MPPSInfo.PerformedProcedureStepID, kShort)},
            {"TITLE", Text(MPPSInfo.PerformedStationAETitle, kShort)},
            {"STARTED", OrNull(start)},

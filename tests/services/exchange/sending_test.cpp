@@ -511,6 +511,8 @@ TEST_F(SendingTest, AnExamIsCompleteWhenItsLastStepIs) {
   EXPECT_EQ(status(), 105);
   EXPECT_EQ(service.GetMPPS("3.2").PerformedProcedureStepStatus, "COMPLETED");
   EXPECT_EQ(service.SetMPPS(Step("3.9", 0, "COMPLETED")).ErrorCode, 6);
+  EXPECT_NE(service.CreateMPPS(Step("", 45000, "IN PROGRESS")).Status, TDBResultStatus::dbrsSuccess)
+      << "the next one would be the same";
 }
 
 TEST_F(SendingTest, AnExamThatIsToldOfLateKeepsTheTimeThatUsersHaveCorrected) {
