@@ -45,7 +45,6 @@ TEST(SUV, GoesByTheTimesThatMakersTell) {
       {"with fractions", "100000", "110000.00", "110000", "START", 1000},
       {"after midnight", "233000", "003000", "003000", "START", 1000},
       {"during the scan", "110030", "110000", "110000", "START", 2000},
-      {"of a fused or sliced image", "100000", "110000", "", "START", 1000},
       {"as of the injection", "100000", "110000", "110000", "ADMIN", 2000},
   };
   for (const auto& c : cases) {
@@ -57,7 +56,7 @@ TEST(SUV, GoesByTheTimesThatMakersTell) {
     tracer.SetTagStr({0x0018, 0x1072}, c.given);
     image->PatientAttribute.PatientsWeight = 70;
     image->SeriesAttribute.SeriesDate = "20240202";
-    image->SeriesObjectAttribute.AcquisitionDate = *c.acquired ? "20240202" : "";
+    image->SeriesObjectAttribute.AcquisitionDate = "20240202";
     image->SeriesAttribute.SeriesTime = c.begun;
     image->SeriesObjectAttribute.AcquisitionTime = c.acquired;
     image->ImageAttribute.DecayCorrection = c.correction;
@@ -69,6 +68,17 @@ TEST(SUV, GoesByTheTimesThatMakersTell) {
     EXPECT_EQ(ValueOfSUV(TSUVType::suvtBw, *image), 1) << "they are uptake values already";
     image->ImageAttribute.Units = "MLMING";
     EXPECT_FALSE(ValueOfSUV(TSUVType::suvtBw, *image)) << "they are the flow of blood";
+  }
+}
+
+TEST(SUV, IsUnknownWhereTheSeriesMayHaveBegunAtAnotherTime) {
+  const auto image = std::dynamic_pointer_cast<TZRDicomImage>(
+      CreateEmptyDicomObject("1.2.840.10008.5.1.4.1.1.128"));
+  image->SeriesAttribute.SeriesDate = "20240202";
+  image->SeriesAttribute.SeriesTime = "110000";
+  for (const char* acquired : {"20240201", ""}) {
+    image->SeriesObjectAttribute.AcquisitionDate = acquired;
+    EXPECT_TRUE(ReadUptakeData(*image).SeriesDateTimeOverwritten) << acquired;
   }
 }
 
