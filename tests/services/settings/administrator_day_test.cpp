@@ -152,6 +152,25 @@ TEST_F(AdministratorDayTest, AStationMayAskOneThatIsAddedWithItWhatThatHas) {
     EXPECT_THAT(Each(stations, &TStationServiceInfo::SendServiceFindStationID),
                 ElementsAre(saved[1].ServiceID, saved[1].ServiceID));
   }
+
+  // As long as it is asked, the new one has to stay.
+  const IntArray asked{saved[1].ServiceID};
+  EXPECT_THAT(PostStations({saved[0]}, asked).result.ErrorMessage, HasSubstr("in use by Old"));
+  EXPECT_EQ(Stations(admin)[1].SendServiceFindStationID, asked[0]);
+  first = saved[0];
+  first.SendServiceFindStationID = -1;
+  EXPECT_EQ(PostStations({first}, asked).result.ErrorMessage, "");
+  EXPECT_EQ(Stations(admin).size(), 1u);
+}
+
+TEST_F(AdministratorDayTest, StationsThatAskEachOtherGoTogether) {
+  TStationServiceInfo first = Station("First"), second = Station("Second");
+  first.ServiceID = second.SendServiceFindStationID = -7;
+  second.ServiceID = first.SendServiceFindStationID = -8;
+  first.SendServiceSupport = second.SendServiceSupport = true;
+  const auto saved = PostStations({first, second}).saved;
+  EXPECT_EQ(PostStations({}, {saved[0].ServiceID, saved[1].ServiceID}).result.ErrorMessage, "");
+  EXPECT_EQ(Stations(admin).size(), 0u);
 }
 
 TEST_F(AdministratorDayTest, StationsAreMadeRenamedAndKeptWhileTheyAreNeeded) {
