@@ -219,23 +219,19 @@ bool RunScript(const std::string& script, bool is_series, TZRDicomObject& object
   return is_wanted;
 }
 
-}  // namespace
-
-std::optional<Binary> MakeOutgoingObject(DbClient& db, const std::string& uid,
-                                         const OutgoingOptions& options) {
-  const std::optional<Original> stored = FindStored(db, uid);
-  if (!stored) return std::nullopt;
-  const bool is_series = stored->file.empty();
+std::optional<Binary> Make(DbClient& db, const std::string& uid, const Original& stored,
+                           const OutgoingOptions& options) {
+  const bool is_series = stored.file.empty();
   if (!is_series && !options.merge_database && !options.burn_states && options.script.empty()) {
     Binary bytes;
-    if (!GlobalDICOMFileSystem().GetFileBytes(stored->volume_id, stored->file, 0, 0, bytes)) {
-      throw EDicomDataset("Cannot read " + stored->file + " on volume " + stored->volume_id);
+    if (!GlobalDICOMFileSystem().GetFileBytes(stored.volume_id, stored.file, 0, 0, bytes)) {
+      throw EDicomDataset("Cannot read " + stored.file + " on volume " + stored.volume_id);
     }
     return bytes;
   }
   const auto object = is_series
                           ? ReadSeriesInfo(db, uid, options.rows)
-                          : Identified(ReadStoredDicomObject(stored->volume_id, stored->file), uid);
+                          : Identified(ReadStoredDicomObject(stored.volume_id, stored.file), uid);
   auto& instance = object->SeriesObjectAttribute;
   const TimeOfFile made(instance);
   const bool asks = !options.asked.empty();
@@ -243,17 +239,17 @@ std::optional<Binary> MakeOutgoingObject(DbClient& db, const std::string& uid,
   const bool asks_sender = asks && SameText(object->StudyAttribute.SourceAETitle(), options.asked);
   if (options.merge_database) {
     if (!is_series) {
-      RemoveEmptiedValues(db, stored->series, *object);
+      RemoveEmptiedValues(db, stored.series, *object);
       UpdateObject(*db.Connection(), *object);
-      WriteTimeOfChange(stored->changed, instance);
+      WriteTimeOfChange(stored.changed, instance);
       NameFormerVersions(db, uid, *object);
     } else if (options.corrected > 0) {
       WriteTimeOfChange(options.corrected, instance);
     }
-    WriteForOthers(*stored, !is_series || options.rows.study, *object);
+    WriteForOthers(stored, !is_series || options.rows.study, *object);
     // Behind those that the device has written. The other station takes it off again.
     Text& numbers = object->StudyAttribute.OtherStudyNumbers;
-    numbers = (numbers().empty() ? "" : numbers() + '\\') + stored->made_number;
+    numbers = (numbers().empty() ? "" : numbers() + '\\') + stored.made_number;
   }
   if (const auto image = std::dynamic_pointer_cast<TZRDicomImage>(object);
       image && options.burn_states && !asks) {
@@ -270,6 +266,24 @@ std::optional<Binary> MakeOutgoingObject(DbClient& db, const std::string& uid,
   }
   if (asks_sender) instance.InstanceCreationDate = "";
   return object->ToBytes();
+}
+
+}  // namespace
+
+std::optional<Binary> MakeOutgoingObject(DbClient& db, const std::string& uid,
+                                         const OutgoingOptions& options) {
+  for (;;) {
+    const std::optional<Original> stored = FindStored(db, uid);
+    if (!stored) return std::nullopt;
+    try {
+      return Make(db, uid, *stored, options);
+    } catch (const std::exception&) {
+      // A draft that is saved anew may have been deleted meanwhile, and a study given to another
+      // patient.
+      const std::optional<Original> now = FindStored(db, uid);
+      if (now && now->volume_id == stored->volume_id && now->file == stored->file) throw;
+    }
+  }
 }
 
 }  // namespace station
