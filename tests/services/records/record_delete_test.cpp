@@ -78,7 +78,7 @@ TEST_F(RecordDeleteTest, WhatWaitsToBeSentStaysWithAllThatHangsOnIt) {
     Insert("STUDYGROUP", {{"INTERNALSTUDYID", study}, {"PRIMARYINTERNALSTUDYID", 1}});
   }
   records_.DeleteStudyRecord(1, "");
-  EXPECT_EQ(Number("SELECT PRIMARYINTERNALSTUDYID FROM STUDYGROUP"), 3);
+  EXPECT_EQ(Count("STUDYGROUP"), 0) << "the other one is no group by itself";
   records_.DeletePatientRecord(1, "");
   for (const char* table : {"PATIENTMODULE", "PATIENTSTUDY", "SERIESOBJECTS", "PATIENTALERTS"}) {
     EXPECT_EQ(Count(table), 0) << table;

@@ -379,7 +379,8 @@ TEST_F(RecordsTest, StudiesThatAreReadTogetherHaveOneStatus) {
   TDetailedStudyRecord study = Save(NewStudy("CHEST"));
   const int key = study.InternalStudyID;
   const int other = Save(NewStudy("ABDOMEN")).InternalStudyID;
-  for (const int member : {key, other}) {
+  const int third = Save(NewStudy("HEAD")).InternalStudyID;
+  for (const int member : {key, other, third}) {
     Insert("STUDYGROUP", {{"INTERNALSTUDYID", member}, {"PRIMARYINTERNALSTUDYID", key}});
   }
   study.Status = "ARRIVED";
@@ -397,7 +398,7 @@ TEST_F(RecordsTest, StudiesThatAreReadTogetherHaveOneStatus) {
   study.Status = "COMPLETED";
   Save(study);
   EXPECT_EQ(StudyNumber("STATUSORDER", other), 80);
-  EXPECT_EQ(Number("SELECT PRIMARYINTERNALSTUDYID FROM STUDYGROUP"), other);
+  EXPECT_EQ(Number("SELECT SUM(PRIMARYINTERNALSTUDYID) FROM STUDYGROUP"), 2 * other);
 }
 
 TEST_F(RecordsTest, NewStudiesAndOldOnesNeedDifferentRights) {

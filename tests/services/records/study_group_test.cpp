@@ -96,7 +96,13 @@ TEST_F(StudyGroupTest, HasOneStatusPriorityAndReader) {
   studies = groups_.GetPatientStudyGroupCandidateRecords(7);
   ASSERT_EQ(groups_.SetStudyGroupRecords(studies, "", "", false).ErrorMessage, "");
   Execute("DELETE FROM PATIENTSTUDY WHERE INTERNALSTUDYID = 2");
-  EXPECT_THAT(groups_.GetPatientStudyGroupCandidateRecords(7), SizeIs(1)) << "left alone";
+  EXPECT_FALSE(groups_.GetStudyGroupRecords("1.1", studies)) << "left alone";
+  Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 120 WHERE INTERNALSTUDYID = 3");
+  studies = groups_.GetPatientStudyGroupCandidateRecords(7);
+  ASSERT_THAT(studies, SizeIs(2));
+  studies[1].PrimaryStudy = true;
+  EXPECT_EQ(groups_.SetStudyGroupRecords(studies, "", "", false).ErrorMessage, "");
+  EXPECT_EQ(Number("SELECT MIN(PRIMARYINTERNALSTUDYID) FROM STUDYGROUP"), 3) << "as was chosen";
 }
 
 TEST_F(StudyGroupTest, WhatIsToBeReadStaysSoBesideAPrior) {
