@@ -9,6 +9,7 @@
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
 #include "services/base/audit.h"
+#include "services/base/same_record.h"
 #include "services/base/table.h"
 #include "services/base/visibility.h"
 #include "services/billing/charges.h"
@@ -80,6 +81,18 @@ void LeaveOutDetails(TInsuredCoverageInfo& coverage) {
   coverage.FinancialTypeID = 0;
   coverage.FinancialTypeName = "";
   coverage.CarrierID = "";
+}
+
+// Whether a look-up has found what comes back, so that it never had these details. A user who
+// clears the number in the coverage's own form leaves the others.
+bool IsFoundPolicy(const TInsuredCoverageInfo& coverage, const TInsuredCoverageInfo& stored) {
+  const auto has_details = [](TInsuredCoverageInfo whole) {
+    whole.InsuredID = "";
+    TInsuredCoverageInfo rest = whole;
+    LeaveOutDetails(rest);
+    return !IsSameRecord(rest, whole, TInsuredCoverageInfo::Type);
+  };
+  return coverage.InsuredID.empty() && !has_details(coverage) && has_details(stored);
 }
 
 // The insurer of the first active coverage decides how the patient is charged.
@@ -173,7 +186,7 @@ class TInsuredCoverageInfoService : public TZRSecureRemoteADODataModule,
       const TInsuredCoverageInfo stored = Find(WithKey(key));
       TInsuredCoverageInfo leveled = coverage;
       UpdateLevel(SessionGUID(), leveled, stored);
-      ShownForms& forms = coverage.InsuredID.empty() ? found_policies : coverage_forms;
+      ShownForms& forms = IsFoundPolicy(coverage, stored) ? found_policies : coverage_forms;
       forms.Update(SessionGUID(), coverage, stored);
       coverage.CoverageLevelID = leveled.CoverageLevelID;
       coverage.CoverageLevel = leveled.CoverageLevel;

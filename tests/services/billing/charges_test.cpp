@@ -283,6 +283,15 @@ TEST_F(ChargesTest, CoverageMovesUpWhenTheOneBeforeItEnds) {
     ASSERT_EQ(coverages_.UpdateInsuredCoverage(7, form, 0, "", "", out).ErrorMessage, "");
     EXPECT_EQ(out.CoPayAmount, amount) << "looked up while the form was open";
   }
+  int phone = 0;
+  for (const char* const number : {"", "", "N1"}) {
+    TInsuredCoverageInfo form = coverages_.GetInsuredCoverageInfoByID(found.InternalCoverageID);
+    Execute("UPDATE INSURANCECOVERAGE SET CELLPHONE = " + std::to_string(++phone));  // by another
+    form.InsuredID = number;
+    ASSERT_EQ(coverages_.UpdateInsuredCoverage(7, form, 0, "", "", out).ErrorMessage, "");
+    EXPECT_EQ(out.InsuredID, number);
+    EXPECT_EQ(out.CellPhoneNumber, std::to_string(phone));
+  }
   ASSERT_EQ(coverages_.UpdateInsuredCoverage(7, coverages[2], 2, "", "", out).ErrorMessage, "");
   EXPECT_EQ(out.CoverageLevel, "SECONDARY") << "the one that is sent may be the one to move";
 
