@@ -113,6 +113,12 @@ TEST_F(PatientReminderTest, OneRemindsAndTheNextTimeIsSet) {
     EXPECT_EQ(next.Status, TPatientReminderStatus::prsDue);
     EXPECT_EQ(next.NextReminderDate, yearly.StartDate + 2 * 365);
   }
+  Execute(
+      "UPDATE PATIENTREMINDERS SET FREQUENCYINDAYS = 7, LASTSENTDATE = CURRENT_DATE - 3,"
+      " NEXTREMINDERDATE = DATEADD(-1 SECOND TO CAST(CURRENT_DATE + 1 AS TIMESTAMP))");
+  ASSERT_EQ(service.PostReminderSent(7, id, sent).ErrorMessage, "");
+  EXPECT_EQ(DayNumber(service.GetPatientReminderList(7)[0].NextReminderDate), DayNumber(sent) + 7)
+      << "due this evening, after one that was late";
   TPatientReminderInfoList once = service.GetPatientReminderList(7);
   once[0].FrequencyInDays = 0;
   ASSERT_EQ(service.PostPatientReminderList(7, once, {}, "", saved, keys).ErrorMessage, "");
