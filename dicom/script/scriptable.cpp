@@ -53,11 +53,7 @@ void WriteText(const Scriptable& object, Integer group, Integer element, const s
 std::optional<std::string> ReadText(const Scriptable& object, Integer group, Integer element) {
   const char* text = nullptr;
   DcmItem* const dataset = object.Dataset();
-  if (!DCMReadTagStr(dataset, group, element, &text)) {
-    // An empty value can be read, too.
-    if (!dataset || !DCMTagItemPresent(dataset, group, element)) return std::nullopt;
-    return std::string();
-  }
+  if (!DCMReadTagStr(dataset, group, element, &text)) return std::nullopt;
   return std::string(DCMGetDICOMTagStr(dataset, group, element));
 }
 

@@ -48,6 +48,12 @@ TEST(DicomScript, ReadsAndWritesAnObject) {
        " MyDicomObject.WriteTagIntegerString($0010, $4000, Length(MyDicomObject.GenerateNewUID) div"
        " 65) end.",
        "0"},
+      // An empty text is one, too, but a number isn't.
+      {"var S: string; begin MyDicomObject.WriteTagString($0008, $0090, '');"
+       " if MyDicomObject.ReadTagString($0008, $0090, S) and"
+       " not MyDicomObject.ReadTagString($0028, $0010, S) then"
+       " MyDicomObject.WriteTagString($0010, $4000, 'x') end.",
+       "x"},
   };
   // A number is whole, and fits.
   for (const std::string value : {"+12 ", "x", "1.5", "3000000000", "+-5", ""}) {
