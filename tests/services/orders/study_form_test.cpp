@@ -77,6 +77,7 @@ TEST_F(StudyFormTest, ANewStudyIsReadBackAsItWasFilledIn) {
   study.CustomEdit1 = "window seat";
   study.ClinicalNotes = "  - indented";
   study.Symptom = " ";
+  study.InsuranceStatus = " ";
   study.AuthorizationStartDate = -693'593;  // the first day that some front ends know
   AddProcedure(study, 501, "26");
   auto& unknown = study.ProcAndStudyDetailSummaryListInfo.Add();
