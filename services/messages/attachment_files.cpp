@@ -10,6 +10,7 @@
 #include "foundation/guid.h"
 #include "foundation/log.h"
 #include "foundation/text.h"
+#include "platform/rpc/exceptions.h"
 #include "services/base/rows.h"
 
 namespace station {
@@ -56,6 +57,11 @@ AttachmentFile NewAttachmentFiles::Save(const TMessageAttachmentInfo& attachment
   for (const unsigned char c : extension) {
     if (c == '.' || std::isalnum(c)) name += static_cast<char>(c);
   }
+  if (attachment.FileContent.empty()) {
+    if (attachment.FileSize > 0)
+      throw EROException("The content of " + attachment.FileName + " is missing");
+    return {.volume_id = "", .name = name};
+  }
   const std::string volume = GlobalDICOMFileSystem().Save(
       std::as_bytes(std::span(attachment.FileContent)), "", name, TransferUrgency::Foreground);
   const AttachmentFile file = files_.emplace_back(volume, name);
@@ -75,6 +81,10 @@ std::string FittingFileName(const std::string& name) {
 std::optional<Binary> ReadAttachment(const AttachmentFile& file) {
   const TZRDICOMFileSystem& files = GlobalDICOMFileSystem();
   Binary content;
+  if (file.volume_id.empty()) {
+    content.MakePresent();
+    return content;
+  }
   if (files.FileExists(file.volume_id, file.name) &&
       files.GetFileBytes(file.volume_id, file.name, 0, files.GetFileSize(file.volume_id, file.name),
                          content)) {

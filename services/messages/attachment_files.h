@@ -9,7 +9,8 @@
 
 namespace station {
 
-// Where the content of an attachment lies. Copies of a message share its files.
+// Where the content of an attachment lies: an empty one on no volume, since these take no empty
+// files. Copies of a message share its files.
 struct AttachmentFile {
   std::string volume_id;
   std::string name;

@@ -131,7 +131,7 @@ void FileAttachments(DbClient& db, const Filing& where, int message_id) {
     const std::string kind = KindOfAttachment(row["FILETYPE"].AsInteger(), file);
     if (!HasPages(kind)) continue;
     const auto content = ReadAttachment({row["VOLUMEID"].AsString(), file});
-    if (!content) continue;
+    if (!content || content->empty()) continue;
     FileDocument(db, where, WithoutExtension(row["FILENAME"].AsString()), kind, *content,
                  kMessageDocument);
   }

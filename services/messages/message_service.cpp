@@ -402,6 +402,10 @@ class TMessageService : public ClinicalDocumentOperations {
       return work();
     } catch (const ENoFileSystemFreeSpace&) {
       return Refusal(kNoSpace);
+    } catch (const ESaveDicom&) {
+      // The reason, which is in the log, names folders of the server.
+      return Refusal("The attachment can't be saved on the server.",
+                     TDBResultStatus::dbrsUnknownError);
     } catch (const EROException& refusal) {
       return Refusal(refusal.what());
     } catch (const std::exception& failure) {

@@ -311,6 +311,24 @@ TEST_F(ConversationTest, AttachmentsWaitADayForTheirMessage) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM MESSAGEATTACHMENTLIST WHERE MESSAGEID IS NULL"), 1);
 }
 
+TEST_F(ConversationTest, AnEmptyFileIsAttachedLikeAnyOther) {
+  TMessageInfo letter = Letter(ann, {"BOB"});
+  Attach(letter, "empty.txt", "");
+  Attach(letter, "full.txt", "full");
+  ASSERT_EQ(ann.Sends(letter), "");
+  TMessageInfo forwarded = Letter(bob, {"CID"});
+  forwarded.AttachmentList = bob.Latest().AttachmentList;
+  ASSERT_EQ(bob.Sends(forwarded), "");
+  EXPECT_EQ(cid.Latest().AttachmentList[0].FileName, "empty.txt");
+  EXPECT_EQ(cid.Reads(cid.Latest(), 0), "");
+  EXPECT_EQ(cid.Reads(cid.Latest(), 1), "full");
+
+  const std::filesystem::path attachments = folder_ / "volume/MessageAttachment";
+  std::filesystem::remove_all(attachments);
+  std::ofstream(attachments) << "in the way";
+  EXPECT_EQ(ann.Sends(letter), "The attachment can't be saved on the server.");
+}
+
 TEST_F(ConversationTest, AnAttachmentThatNeverGotItsRowGoes) {
   TMessageInfo letter = Letter(ann, {"BOB"});
   Attach(letter, "lost", "lost");
@@ -535,13 +553,15 @@ TEST_F(ConversationTest, WhatCannotBeSentReachesNobodyAndLeavesNothing) {
   unknown.AttachmentGUID = "{00000000-0000-0000-0000-000000000000}";
   unknown.LocalFileID = "/etc/passwd";
   unknown.VolumeID = "V1";
-  TMessageInfo empty = Letter(eve, {"BOB"});
-  Attach(empty, "empty.txt", "");
+  TMessageInfo lost = Letter(eve, {"BOB"});
+  Attach(lost, "kept.txt", "kept");
+  Attach(lost, "lost.txt", "lost");
+  lost.AttachmentList[1].FileContent = {};
   for (Case& c : std::vector<Case>{{"nobody", Letter(eve, {"BOB", "NOBODY"}), "address : NOBODY"},
                                    {"mute", Letter(eve, {"BOB", "MUTE"}), "no messaging privilege"},
                                    {"forged", forged, "Invalid address : ANN"},
                                    {"foreign file", foreign, "no such attachment"},
-                                   {"empty file", empty, "Unable to save file"}}) {
+                                   {"lost content", lost, "content of lost.txt is missing"}}) {
     SCOPED_TRACE(c.what);
     Attach(c.message, "x.txt", "x");
     EXPECT_THAT(eve.Sends(c.message), HasSubstr(c.reason));
