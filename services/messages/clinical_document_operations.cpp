@@ -134,6 +134,11 @@ TDBPostResultInfo ClinicalDocumentOperations::ImportMessagingAndCCDAAfterConvert
     if (document.kind != "CCDA") throw EROException("Not CCDA file.");
     if (document.text.empty()) throw EROException("File not find on server.");
     const Filing where = FilingFor(patient, AStudyInstanceUID);
+    // A study that only the documents bring is no appointment that was made of the message.
+    const int study = Value<int>(*this, {"SELECT INTERNALSTUDYID FROM PATIENTSTUDY"
+                                         " WHERE STUDYINSTANCEUID = ?",
+                                         AStudyInstanceUID})
+                          .value_or(0);
     if (AAddPatientLevelDoc) {
       if (IsReferral(message, document)) {
         FileAttachments(*this, where, message.MessageID);
@@ -143,10 +148,6 @@ TDBPostResultInfo ClinicalDocumentOperations::ImportMessagingAndCCDAAfterConvert
       SetFacility(AStudyInstanceUID);
     }
     FileMessage(*this, where, message);
-    const int study = Value<int>(*this, {"SELECT INTERNALSTUDYID FROM PATIENTSTUDY"
-                                         " WHERE STUDYINSTANCEUID = ?",
-                                         AStudyInstanceUID})
-                          .value_or(0);
     const auto reader = std::ranges::find(message.ToUserList, 2, &TMessageToUserInfo::UserType);
     const bool is_received = message.Status == kReceivedMessage && message.MessageType == 0;
     LinkStudy(study, document.attachment_id, /*source=*/1,

@@ -187,6 +187,11 @@ TEST_F(ReferralTest, BecomesAMessageAndThenDocumentsOfAStudy) {
   EXPECT_THAT(file_on("P1", "1.9"), HasSubstr("Several patients"));
   EXPECT_EQ(file_on("P1", "1.2"), "") << "whose study it is";
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PDFOBJECTS"), 6);
+
+  Execute("UPDATE PATIENTMODULE SET PATIENTID = 'P2' WHERE ISSUEROFPATIENTID = 'LAKE'");
+  EXPECT_EQ(file_on("P2", "1.9"), "");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE SOURCE = 1"), 1)
+      << "a study that only its documents bring is no appointment";
 }
 
 TEST_F(ReferralTest, WithoutTheServiceOutsideNobodyMatchesAndNobodyIsMade) {
