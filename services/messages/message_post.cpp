@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <map>
+#include <optional>
 #include <utility>
 
 #include "data/access/or_null.h"
@@ -101,10 +102,6 @@ Recipients All(const TMessageInfo& message) {
 // A colleague or a mailbox: ADDRESSTYPE and USERID.
 using Owner = std::pair<int, int>;
 
-Owner OwnerOf(const TMessageToUserInfo& recipient) {
-  return {recipient.AddressType, recipient.UserID};
-}
-
 // Who has which copy of a message, behind the key `after`. Copies share its GUID. Joined so, the
 // database looks for them first, and then for their owners.
 std::map<Owner, int> Copies(DbClient& db, const std::string& guid, int after = 0) {
@@ -147,6 +144,22 @@ IntArray InsertRecipientList(DbClient& db, const TMessageInfo& copy, int list) {
   return places;
 }
 
+// Whose copy the recipient's is, if the station brings it there. To a Direct address an agent does,
+// until the message has arrived: then it is for whom the address belongs to.
+std::optional<Owner> FindOwner(DbClient& db, const TMessageInfo& message,
+                               const TMessageToUserInfo& recipient) {
+  if (IsLocal(recipient)) return Owner{recipient.AddressType, recipient.UserID};
+  if (message.Status != kReceivedMessage) return {};
+  OpenQuery row(db,
+                {"SELECT 0, INTERNALUSERID FROM DIRECTREGISTERED"
+                 " WHERE UPPER(DIRECTADDRESS) = UPPER(?) AND INTERNALUSERID > 0 AND ? = 2"
+                 " UNION ALL SELECT 1, MAILBOXID FROM MAILBOXADDRESS"
+                 " WHERE UPPER(MESSAGINGADDRESS) = UPPER(?)",
+                 recipient.MessagingAddress, recipient.AddressType, recipient.MessagingAddress});
+  if (!row.Fetch()) return {};
+  return Owner{row[0].AsInteger(), row[1].AsInteger()};
+}
+
 // Gives each colleague and each mailbox a copy, unless there is one with a key behind `after`.
 // Returns the first one's key.
 int Deliver(DbClient& db, const TMessageInfo& message, const AttachmentFiles& files,
@@ -158,15 +171,16 @@ int Deliver(DbClient& db, const TMessageInfo& message, const AttachmentFiles& fi
   IntArray places;
   for (std::size_t i = 0; i < message.ToUserList.size(); ++i) {
     const TMessageToUserInfo& recipient = message.ToUserList[i];
-    if (!IsLocal(recipient) || copies.contains(OwnerOf(recipient))) continue;
+    const std::optional<Owner> owner = FindOwner(db, message, recipient);
+    if (!owner || copies.contains(*owner)) continue;
     TMessageInfo copy = message;
     copy.MessageID = 0;
     copy.Status = kReceivedMessage;
     copy.MessageFolderID = kInboxFolder;
-    const auto replied = answered.find(OwnerOf(recipient));
+    const auto replied = answered.find(*owner);
     copy.ReplyMessageID = replied == answered.end() ? 0 : replied->second;
     const int id = InsertMessage(db, copy, {}, files, has_list ? first : 0);
-    copies[OwnerOf(recipient)] = id;
+    copies[*owner] = id;
     if (first == 0) first = id;
     if (has_list && places.empty()) {
       Execute(db, {"UPDATE MESSAGES SET RECIPIENTLIST = MESSAGEID WHERE MESSAGEID = ?", id});
@@ -346,9 +360,11 @@ int StoreMessage(DbClient& db, TMessageInfo message, const AttachmentFiles& file
   }
   if (message.Status == kReceivedMessage) {
     // Nobody's own row: only the recipients have it.
-    const int id = Deliver(db, message, files);
+    const int id = std::ranges::any_of(message.ToUserList, IsLocal)
+                       ? Deliver(db, message, files)
+                       : InsertMessage(db, message, All(message), files);
     DeleteUnusedFiles(db, earlier);
-    return id > 0 ? id : InsertMessage(db, message, All(message), files);
+    return id;
   }
 
   const bool is_sent = message.Status == kQueuedMessage;

@@ -404,6 +404,19 @@ TEST_F(ConversationTest, MailFromOutsideIsReadByWhomTheAddressBelongsTo) {
   EXPECT_THAT(listed(eve), IsEmpty());
   for (const Person* person : {&bob, &cid, &eve})
     EXPECT_EQ(known_by_number(*person), listed(*person));
+
+  // A colleague who gets it, too, takes it from nobody.
+  TMessageInfo letter = Letter(ann, {"EVE", "bob@direct"}, "To both");
+  letter.Status = 0;
+  letter.ToUserList[1].AddressType = 2;
+  ASSERT_EQ(ann.Sends(letter), "");
+  EXPECT_THAT(eve.Sees(), SizeIs(1));
+  ASSERT_THAT(listed(bob), SizeIs(2));
+  EXPECT_THAT(bob.Sees()[1].ToUserList, SizeIs(2));
+  EXPECT_THAT(listed(cid), SizeIs(2));
+  letter.ToUserList[0].MessagingAddress = "BOB";
+  ASSERT_EQ(ann.Sends(letter), "");
+  EXPECT_THAT(listed(bob), SizeIs(3)) << "named twice, he gets one";
 }
 
 TEST_F(ConversationTest, ALetterToTheWholeHouseCanBeRead) {
