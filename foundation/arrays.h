@@ -21,8 +21,9 @@ class TZRArray {
   int GetCount() const { return static_cast<int>(items_.size()); }
   // New places hold 0 or nothing.
   void SetCount(int count) {
+    if (count < 0) throw std::length_error("Length " + std::to_string(count) + " out of bounds");
     // Objects go once the list has its new length, as in DeleteIndex.
-    const auto cut = items_.begin() + std::clamp(count, 0, GetCount());
+    const auto cut = items_.begin() + std::min(count, GetCount());
     const std::vector<Item> rest(std::make_move_iterator(cut),
                                  std::make_move_iterator(items_.end()));
     items_.resize(count);

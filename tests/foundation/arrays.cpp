@@ -57,6 +57,8 @@ TEST(Arrays, SharedObjects) {
     EXPECT_STREQ(error.what(), "Index 4 not accessible by array (3).");
   }
   EXPECT_THROW(array.SetItem(3, first), std::out_of_range);
+  EXPECT_THROW(array.SetCount(-1), std::length_error);
+  EXPECT_THAT(array, ElementsAre(nullptr, first, second));
 
   array.AddArray(array);
   EXPECT_THAT(array, ElementsAre(nullptr, first, second, first, second));
