@@ -534,11 +534,13 @@ class Correction {
     auto meant = FindMeantPatient(db_, patient_, former_);
     const int owner = study.AsInteger("INTERNALPATIENTID");
     const int meant_key = meant ? static_cast<int>(meant->AsInteger("INTERNALPATIENTID")) : owner;
+    bool was_joined = false;
     if (meant_key != owner && !is_new_study && !has_new_uid) {
       auto patient = FindPatient(*db_.Connection(), owner);
       if (patient && HasMarried(*patient, *meant)) {
         CoPatientStudySeriesRecordService(station_).MergePatientRecords("", owner, meant_key);
         study = *StudyOf(db_, series_);
+        was_joined = true;
       } else if (patient && IsStillOf(*patient, *meant)) {
         keeps_patient_ = true;
         meant = std::move(patient);
@@ -554,10 +556,11 @@ class Correction {
              Takes(&CorrectionTimes::patient) && !KeepsRegistration();
     }
     bool lacks_values = false;
-    // Who only tells of the study or the series leaves out the name.
+    // Who only tells of the study or the series leaves out the name. There, the ID may be somebody
+    // else's.
     const auto has_missed_name = [&] {
       return !info_.PatientAttribute.PatientsName().empty() &&
-             HasFormerName(meant, patient_, former_);
+             (was_joined ? !IsCalled(*meant, patient_) : HasFormerName(meant, patient_, former_));
     };
     if (!has_same_patient &&
         (is_given || has_new_uid || IsLater(told_.patient, here_.patient) || has_missed_name())) {

@@ -1488,6 +1488,27 @@ TEST_F(ObjectStorageTest, WhoHasMarriedIsOnePatientWhicheverNameComesFirst) {
   }
 }
 
+// There, her sister has come under the ID first.
+TEST_F(ObjectStorageTest, WhoHasMarriedKeepsTheNewNameAlsoUnderSomebodyElsesID) {
+  AddReplica("OTHER");
+  const CTImage married{.PatientsName = "Smith^Jane",
+                        .StudyInstanceUID = "1.2.3.2",
+                        .SeriesInstanceUID = "1.2.3.2.1"};
+  const CTImage eve{
+      .PatientsName = "Doe^Eve", .StudyInstanceUID = "1.2.3.3", .SeriesInstanceUID = "1.2.3.3.1"};
+  for (const CTImage& image : {eve, ct_}) Store(*image.Make());
+  Execute(
+      "UPDATE PATIENTMODULE SET FAMILYNAME = 'SMITH', HL7UPDATED = 'Y' WHERE GIVENNAME = 'JANE'");
+  Execute("DELETE FROM CORRECTIONTIMES");
+  Hear(Bytes(*married.Make()));
+  const Binary told = TellOf(married.SeriesInstanceUID);
+
+  ForgetAll();
+  for (const CTImage& image : {ct_, married}) Store(*image.Make());
+  Hear(told);
+  EXPECT_EQ(Stored("SELECT PATIENTID, FAMILYNAME FROM PATIENTMODULE"), "P1 SMITH");
+}
+
 // Their exams would be mixed up. Each of the two may have come first here.
 TEST_F(ObjectStorageTest, AnExamIsGivenToTheRightOneOfTwoPeopleWithOneID) {
   AddReplica("OTHER");
