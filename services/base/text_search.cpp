@@ -6,8 +6,11 @@
 
 namespace station {
 
+// No column that users search holds as much, and no index can look up the whole of a pasted page.
+constexpr std::size_t kLongestSearched = 500;
+
 Sql SearchText(const Sql& column, std::string_view text, Match match) {
-  const std::string value = Trim(text);
+  const std::string value = TrimAndTruncate(text, kLongestSearched);
   if (value.find_first_not_of("%_ \t\r\n") == value.npos) return {};
   if (value.find('%') == value.npos) {
     const bool whole = match == Match::Whole;

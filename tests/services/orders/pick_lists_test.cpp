@@ -278,6 +278,8 @@ TEST_F(PickListsTest, PatientsAreFoundByWhateverSomebodyTypes) {
       EXPECT_EQ(found[0].MatchedCriteria, c.first_by) << c.text;
     }
   }
+  EXPECT_THAT(orders_.GetPatientsSimple(std::string(5000, 'm'), "", kAmericanEnglish), IsEmpty())
+      << "a pasted page";
 
   // A user whose group sees the patients of some issuers finds no others.
   AddUser("CLERK");
