@@ -74,7 +74,7 @@ Sql BirthDateCondition(const std::string& text, int windows_locale) {
   uloc_getLocaleForLCID(windows_locale, locale, sizeof locale, &status);
   const auto date = ZRTryStrToDateTimeWithLocale(text, U_SUCCESS(status) ? locale : "");
   if (!date || *date < 1 || *date > DayNumber(Now())) return {};
-  return {"P.BIRTHDATE = ?", *date};
+  return {"P.BIRTHDATE = ?", DayNumber(*date)};
 }
 
 // Typed and stored with dashes or without.

@@ -268,6 +268,7 @@ TEST_F(PickListsTest, PatientsAreFoundByWhateverSomebodyTypes) {
       {"556", {"A2"}, pmcHomePhone},
       {"(", {"555X"}, pmcHomePhone},
       {"1/31/1950", {"A1"}, pmcBirthDate},
+      {"1/31/1950 8:15", {"A1"}, pmcBirthDate},
       {" ", {}, pmcPatientID},
   };
   constexpr int kAmericanEnglish = 1033;
