@@ -179,6 +179,7 @@ QListWidgetItem* TZRdxBarCustomizationForm::ListToolBar(QToolBar& bar) {
   lbBarsList->addItem(item);
   connect(bar.toggleViewAction(), &QAction::toggled, this,
           [item](bool is_shown) { item->setCheckState(is_shown ? Qt::Checked : Qt::Unchecked); });
+  connect(&bar, &QObject::destroyed, lbBarsList, [item] { delete item; });
   return item;
 }
 
@@ -201,7 +202,6 @@ void TZRdxBarCustomizationForm::NewToolBar() {
 
 void TZRdxBarCustomizationForm::DeleteToolBar() {
   delete SelectedToolBar();
-  delete lbBarsList->currentItem();
 }
 
 void TZRdxBarCustomizationForm::ToolBarEdited(QListWidgetItem& item) {

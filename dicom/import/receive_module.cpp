@@ -105,13 +105,20 @@ bool HoldsAnother(DbConnection& connection, const std::string& file, const std::
   });
 }
 
-void CheckPlace(const TZRDicomObject& object, const std::string& volume_id,
-                const std::string& file) {
+// Where the script wants the file. If it can't lie there, it stays where it is without that: what
+// else the script does, such as to say whose the image is, counts all the same.
+std::string PlaceFor(const TZRDicomObject& object, const std::string& volume_id,
+                     const std::string& file) {
+  const std::string wish = "The script wants the object stored in " + volume_id + " " + file + ", ";
+  if (!volume_id.empty() && !GlobalDICOMFileSystem().GetVolumeByID(volume_id)) {
+    throw EDicomScript(wish + "but there is no such volume");
+  }
   const std::string refusal = PlaceRefusal(object, file);
-  const bool has_volume = volume_id.empty() || GlobalDICOMFileSystem().GetVolumeByID(volume_id);
-  if (has_volume && refusal.empty()) return;
-  throw EDicomScript("The script wants the object stored in " + volume_id + " " + file + ", " +
-                     (has_volume ? refusal : "but there is no such volume"));
+  if (refusal.empty()) return file;
+  const std::string present = object.SeriesObjectAttribute.FileName();
+  if (!PlaceRefusal(object, present).empty()) throw EDicomScript(wish + refusal);
+  LogMsgFmt("TDicomReceiveModule - %s", wish + refusal);
+  return present;
 }
 
 bool IsLocked(int study_status) {
@@ -279,8 +286,7 @@ void TDicomReceiveModule::ExecuteScript(TZRDicomObject& object, bool before_proc
       shown->RelativeFileName != instance.FileName() || shown->VolumeID != instance.VolumeID;
   // Before its row was written, another one may have got the same name.
   if (is_moved || !before_processing) {
-    CheckPlace(object, shown->VolumeID, shown->RelativeFileName);
-    instance.SetFileName(shown->RelativeFileName);
+    instance.SetFileName(PlaceFor(object, shown->VolumeID, shown->RelativeFileName));
     instance.VolumeID = shown->VolumeID;
   }
   object.StoreTransferSyntax = shown->StoreTransferSyntax;

@@ -144,10 +144,12 @@ TZRPSDisplayedAreaInfo ReadDisplayedAreaInfo(quennic::TPresentationState& state,
   if (area) {
     const quennic::View view = area->uprightView();
     const TFloat64Rect shown(view.left - 1, view.top - 1, view.right - 1, view.bottom - 1);
-    if (!IsTooSmall(Width(shown), Height(shown))) info.DisplayedArea = shown;
-    info.SizeMode = static_cast<TPresentationSizeMode>(view.size_mode);
+    if (!IsTooSmall(Width(shown), Height(shown))) {  // else the whole frame is shown to fit
+      info.DisplayedArea = shown;
+      info.SizeMode = static_cast<TPresentationSizeMode>(view.size_mode);
+      info.AutoSize = view.apply_auto_size;
+    }
     info.MagnificationRatio = view.magnification;
-    info.AutoSize = view.apply_auto_size;
     info.FitToWidth = view.fit_to_width;
     info.PresentationPixelSpacing = {area->rowSpacing(), area->columnSpacing()};
     info.AspectRatio = 1 / area->getPixelAspectRatio();

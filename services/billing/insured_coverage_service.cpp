@@ -9,7 +9,6 @@
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
 #include "services/base/audit.h"
-#include "services/base/same_record.h"
 #include "services/base/table.h"
 #include "services/base/visibility.h"
 #include "services/billing/charges.h"
@@ -20,8 +19,6 @@ namespace station {
 namespace {
 
 ShownForms coverage_forms{TInsuredCoverageInfo::Type, "InternalCoverageID"};
-// What a look-up has found lacks some details. The form of the same coverage may be open beside it.
-ShownForms found_policies{TInsuredCoverageInfo::Type, "InternalCoverageID"};
 
 const Table<TInsuredCoverageInfo> kCoverages{
     {.name = "INSURANCECOVERAGE",
@@ -71,30 +68,6 @@ void CheckInsurer(DbClient& db, int company) {
   }
 }
 
-// Who looks for a policy learns whom it covers. What the holder pays, and details of the insurer,
-// come with the coverage itself.
-void LeaveOutDetails(TInsuredCoverageInfo& coverage) {
-  coverage.InsuredID = "";
-  coverage.CoPayAmount = 0;
-  coverage.CoPayAmountPercent = 0;
-  coverage.InsuranceCompanyWebSite = "";
-  coverage.FinancialTypeID = 0;
-  coverage.FinancialTypeName = "";
-  coverage.CarrierID = "";
-}
-
-// Whether a look-up has found what comes back, so that it never had these details. A user who
-// clears the number in the coverage's own form leaves the others.
-bool IsFoundPolicy(const TInsuredCoverageInfo& coverage, const TInsuredCoverageInfo& stored) {
-  const auto has_details = [](TInsuredCoverageInfo whole) {
-    whole.InsuredID = "";
-    TInsuredCoverageInfo rest = whole;
-    LeaveOutDetails(rest);
-    return !IsSameRecord(rest, whole, TInsuredCoverageInfo::Type);
-  };
-  return coverage.InsuredID.empty() && !has_details(coverage) && has_details(stored);
-}
-
 // The insurer of the first active coverage decides how the patient is charged.
 void UpdateFinancialType(DbClient& db, int coverage, const std::string& user,
                          const std::string& session) {
@@ -134,11 +107,8 @@ class TInsuredCoverageInfoService : public TZRSecureRemoteADODataModule,
                      "            WHERE M.INTERNALCOVERAGEID = T.INTERNALCOVERAGEID) NULLS LAST,"
                      " T.INTERNALCOVERAGEID DESC",
                      ACompanyID, AInsuredID, AGroupNumber})) {
-      TInsuredCoverageInfo coverage = Find(WithKey(key));
-      if (coverage.InternalCoverageID != key || !IsVisible(key)) continue;
-      LeaveOutDetails(coverage);
-      found_policies.Note(SessionGUID(), coverage);  // saved as it is, it changes nothing
-      return coverage;
+      TInsuredCoverageInfo coverage = Visible(Find(WithKey(key)));
+      if (coverage.InternalCoverageID == key) return coverage;
     }
     return Find(WithKey(-1));
   }
@@ -186,8 +156,7 @@ class TInsuredCoverageInfoService : public TZRSecureRemoteADODataModule,
       const TInsuredCoverageInfo stored = Find(WithKey(key));
       TInsuredCoverageInfo leveled = coverage;
       UpdateLevel(SessionGUID(), leveled, stored);
-      ShownForms& forms = IsFoundPolicy(coverage, stored) ? found_policies : coverage_forms;
-      forms.Update(SessionGUID(), coverage, stored);
+      coverage_forms.Update(SessionGUID(), coverage, stored);
       coverage.CoverageLevelID = leveled.CoverageLevelID;
       coverage.CoverageLevel = leveled.CoverageLevel;
       if (!Value<int>(*this, {"SELECT 1 FROM PATIENTCOVERAGEMAP"
@@ -208,9 +177,6 @@ class TInsuredCoverageInfoService : public TZRSecureRemoteADODataModule,
     });
     if (result.Status != TDBResultStatus::dbrsSuccess) return result;
     coverage_forms.NoteAgain(SessionGUID(), InsuredCoverageInfoOut);
-    TInsuredCoverageInfo found = InsuredCoverageInfoOut;
-    LeaveOutDetails(found);
-    found_policies.NoteAgain(SessionGUID(), found);
     // A form that has changed only the level's name or key, and is saved again, doesn't change it
     // back.
     const TInsuredCoverageInfo &sent = InsuredCoverageInfoIn, &saved = InsuredCoverageInfoOut;
@@ -250,17 +216,14 @@ class TInsuredCoverageInfoService : public TZRSecureRemoteADODataModule,
 
   // Users only read coverages of patients whom they see. If a coverage has lost its patients, only
   // users who see all patients read it.
-  bool IsVisible(int coverage) {
+  TInsuredCoverageInfo Visible(const TInsuredCoverageInfo& coverage) {
     IntArray patients = Column<IntArray>(
         *this, {"SELECT INTERNALPATIENTID FROM PATIENTCOVERAGEMAP WHERE INTERNALCOVERAGEID = ?",
-                coverage});
+                coverage.InternalCoverageID});
     if (patients.empty()) patients.push_back(-1);
-    return std::ranges::any_of(
+    const bool is_visible = std::ranges::any_of(
         patients, [&](int patient) { return SeesPatient(*this, SessionUserID(), patient); });
-  }
-
-  TInsuredCoverageInfo Visible(const TInsuredCoverageInfo& coverage) {
-    if (!IsVisible(coverage.InternalCoverageID)) return Find(WithKey(-1));
+    if (!is_visible) return Find(WithKey(-1));
     Note(coverage);
     return coverage;
   }

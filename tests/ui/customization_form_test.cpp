@@ -191,4 +191,7 @@ TEST_F(Customization, LetsUsersMakeToolBarsOfTheirOwn) {
   Button("&Delete").click();
   EXPECT_EQ(bars.count(), 1);
   EXPECT_FALSE(form.findChild<QToolBar*>("Custom 1"));
+
+  delete bar;
+  EXPECT_EQ(bars.count(), 0) << "the program has taken it away";
 }

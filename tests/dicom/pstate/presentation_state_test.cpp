@@ -260,6 +260,18 @@ TEST_F(PresentationStateTest, WhoeverZoomsAllImagesLeavesEachItsSpacing) {
   EXPECT_EQ(info_of(image_).PresentationPixelSpacing, Float64Pair(0.7, 0.7));
 }
 
+// Other viewers may have stored it.
+TEST_F(PresentationStateTest, InPlaceOfAFewPixelsTheWholeFrameIsShownToFit) {
+  TZRPSDisplayedAreaInfo info = state_.DisplayedAreaInfo();
+  const TFloat64Rect whole = info.DisplayedArea;
+  info.SizeMode = DVPSD_magnify;
+  info.MagnificationRatio = 20;
+  info.DisplayedArea = {10, 10, 13, 13};
+  state_.SetDisplayedAreaInfo(info);
+  EXPECT_EQ(state_.DisplayedAreaInfo().SizeMode, DVPSD_scaleToFit);
+  EXPECT_EQ(state_.DisplayedAreaInfo().DisplayedArea, whole);
+}
+
 TEST_F(PresentationStateTest, AnAttributeIsAStepOfItsOwn) {
   state_.SetupRevisionCache(10);
   state_.InvertImage();

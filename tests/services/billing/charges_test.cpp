@@ -273,7 +273,6 @@ TEST_F(ChargesTest, CoverageMovesUpWhenTheOneBeforeItEnds) {
   EXPECT_EQ(coverages_.GetActiveInsuredCoverageInfo("9", "N1", "G").InternalCoverageID,
             coverages[1].InternalCoverageID);
   const TInsuredCoverageInfo found = coverages_.GetActiveInsuredCoverageInfo("9", "N1", "G");
-  EXPECT_EQ(found.InsuredID, "") << "the caller knows it";
   ASSERT_EQ(coverages_.UpdateInsuredCoverage(7, found, 0, "", "", out).ErrorMessage, "");
   EXPECT_EQ(out.InsuredID, "N1") << "saved as it was found";
   for (const double amount : {20, 0}) {

@@ -1408,19 +1408,26 @@ TEST_F(ObjectStorageTest, ANameThatAUserHasEnteredStaysWhenADeviceElsewhereSends
   }
 }
 
-// It registers nobody, but a user has entered it.
+// It registers nobody, but a user has entered it. That station may still know the patient by an old
+// name, or without the address that the desk here has entered.
 TEST_F(ObjectStorageTest, APhoneNumberThatAnOrderElsewhereHasBroughtReachesTheRegisteredPatient) {
   AddReplica("OTHER");
   Store(*ct_.Make());
   Execute("UPDATE PATIENTMODULE SET HOMEPHONE = '333'");
   const Binary told = TellOf(ct_.SeriesInstanceUID);
 
-  ForgetAll();
-  Store(*ct_.Make());
-  Execute("UPDATE PATIENTMODULE SET HOMEPHONE = '111', HL7UPDATED = 'Y'");
-  Execute("DELETE FROM CORRECTIONTIMES");  // registered before the exam
-  Hear(told);
-  EXPECT_EQ(Stored("SELECT HOMEPHONE FROM PATIENTMODULE"), "333");
+  for (const char* more : {"", ", FAMILYNAME = 'SMITH'", ", ADDRESS = '1 MAIN ST'"}) {
+    ForgetAll();
+    Store(*ct_.Make());
+    Execute("UPDATE PATIENTMODULE SET HOMEPHONE = '111', BUSINESSPHONE = '222', HL7UPDATED = 'Y'" +
+            std::string(more));
+    Execute("DELETE FROM CORRECTIONTIMES");  // registered before the exam
+    const std::string person = "SELECT FAMILYNAME, ADDRESS, BUSINESSPHONE FROM PATIENTMODULE";
+    const std::string registered = Stored(person);
+    Hear(told);
+    EXPECT_EQ(Stored("SELECT HOMEPHONE FROM PATIENTMODULE"), "333") << more;
+    EXPECT_EQ(Stored(person), registered);
+  }
 }
 
 // Nobody has told it: the exam for which the patient was corrected or merged was given away since,

@@ -923,12 +923,14 @@ TEST_F(ReceiveTest, ScriptsChooseHowAnObjectIsStored) {
 TEST_F(ReceiveTest, ImagesThatComeTogetherGetFilesOfTheirOwn) {
   Execute(
       "UPDATE RECEIVESERVICE SET CUSTOMSCRIPT ="
-      " 'begin MyDicomObject.SetRelativeFileName(''\\same.dcm'') end.'");
+      " 'begin MyDicomObject.WriteTagString($0010, $0020, ''N1'');"
+      " MyDicomObject.SetRelativeFileName(''same.dcm'') end.'");
   const auto send = [](int i) {
     EXPECT_EQ(Receive(Bytes(*CTImage{.InstanceNumber = i + 1}.Make())).StoreStatus, kStored);
   };
   EXPECT_THAT(AtOnce(8, send), IsEmpty());
   EXPECT_EQ(Number("SELECT COUNT(DISTINCT LOCALFILEID) FROM SERIESOBJECTS"), 8);
+  EXPECT_EQ(Text("SELECT LIST(PATIENTID) FROM PATIENTMODULE"), "N1") << "whose the script says";
 }
 
 TEST_F(ReceiveTest, AStationThatSendsAHeaderSaysWhereItsFileShallLie) {
