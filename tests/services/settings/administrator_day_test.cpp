@@ -161,6 +161,11 @@ TEST_F(AdministratorDayTest, AStationMayAskOneThatIsAddedWithItWhatThatHas) {
   first.SendServiceFindStationID = -1;
   EXPECT_EQ(PostStations({first}, asked).result.ErrorMessage, "");
   EXPECT_EQ(Stations(admin).size(), 1u);
+
+  // Another administrator's list may still offer it.
+  first.SendServiceFindStationID = asked[0];
+  EXPECT_EQ(PostStations({first}).saved[0].SendServiceFindStationID, -1);
+  EXPECT_EQ(Stations(admin)[0].SendServiceFindStationID, -1);
 }
 
 TEST_F(AdministratorDayTest, StationsThatAskEachOtherGoTogether) {
