@@ -16,6 +16,7 @@
 #include "foundation/config/dicom_settings.h"
 #include "foundation/config/system_settings.h"
 #include "foundation/convert_error.h"
+#include "foundation/files.h"
 #include "foundation/log.h"
 #include "foundation/text.h"
 #include "platform/lock.h"
@@ -93,8 +94,12 @@ bool IsToBeDeleted(DbConnection& connection, const std::string& file) {
 bool HoldsAnother(DbConnection& connection, const std::string& file, const std::string& uid) {
   const auto volumes = GlobalDICOMFileSystem().Volumes();
   return std::ranges::any_of(volumes->Volumes(), [&](const auto& volume) {
+    const std::filesystem::path root = volume->LocalPath({});
+    if (root.empty()) return false;
+    // By exactly this name, as it will be written. To look for other capitals takes long in a
+    // folder that holds the files of a year.
     std::error_code error;
-    const auto found = std::filesystem::status(volume->LocalPath(file), error);
+    const auto found = std::filesystem::status(FileBelow(root, file), error);
     if (!std::filesystem::exists(found)) return error == std::errc::not_a_directory;
     try {
       Identified(OpenFileOn(volume->ID(), file).object, uid);

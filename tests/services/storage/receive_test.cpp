@@ -962,6 +962,7 @@ TEST_F(ReceiveTest, AStationThatSendsAHeaderSaysWhereItsFileShallLie) {
     EXPECT_THAT(place(number, wanted), HasSubstr("_" + std::to_string(number) + ".DCM")) << wanted;
     ++number;
   }
+  EXPECT_EQ(place(number, "letters/1.PDF"), "\\letters\\1.PDF") << "another file on Linux";
 
   Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 200");
   Execute("UPDATE RECEIVESERVICE SET OVERWRITESTATUS = 'N'");
