@@ -110,20 +110,23 @@ bool HoldsAnother(DbConnection& connection, const std::string& file, const std::
   });
 }
 
-// Where the script wants the file. If it can't lie there, it stays where it is without that: what
-// else the script does, such as to say whose the image is, counts all the same.
-std::string PlaceFor(const TZRDicomObject& object, const std::string& volume_id,
-                     const std::string& file) {
+// Stores the object where the script wants it. If it can't lie there, it stays where it is without
+// that: what else the script does, such as to say whose the image is, counts all the same.
+void Place(TZRDicomObject& object, const std::string& volume_id, const std::string& file) {
+  auto& instance = object.SeriesObjectAttribute;
   const std::string wish = "The script wants the object stored in " + volume_id + " " + file + ", ";
-  if (!volume_id.empty() && !GlobalDICOMFileSystem().GetVolumeByID(volume_id)) {
-    throw EDicomScript(wish + "but there is no such volume");
-  }
   const std::string refusal = PlaceRefusal(object, file);
-  if (refusal.empty()) return file;
-  const std::string present = object.SeriesObjectAttribute.FileName();
-  if (!PlaceRefusal(object, present).empty()) throw EDicomScript(wish + refusal);
-  LogMsgFmt("TDicomReceiveModule - %s", wish + refusal);
-  return present;
+  if (!refusal.empty()) {
+    if (!PlaceRefusal(object, instance.FileName()).empty()) throw EDicomScript(wish + refusal);
+    LogMsgFmt("TDicomReceiveModule - %s", wish + refusal);
+  } else {
+    instance.SetFileName(file);
+  }
+  if (!volume_id.empty() && !GlobalDICOMFileSystem().GetVolumeByID(volume_id)) {
+    LogMsgFmt("TDicomReceiveModule - %s", wish + "but there is no such volume");
+  } else {
+    instance.VolumeID = volume_id;
+  }
 }
 
 bool IsLocked(int study_status) {
@@ -291,8 +294,7 @@ void TDicomReceiveModule::ExecuteScript(TZRDicomObject& object, bool before_proc
       shown->RelativeFileName != instance.FileName() || shown->VolumeID != instance.VolumeID;
   // Before its row was written, another one may have got the same name.
   if (is_moved || !before_processing) {
-    instance.SetFileName(PlaceFor(object, shown->VolumeID, shown->RelativeFileName));
-    instance.VolumeID = shown->VolumeID;
+    Place(object, shown->VolumeID, shown->RelativeFileName);
   }
   object.StoreTransferSyntax = shown->StoreTransferSyntax;
   object.TranscodeToVideo = shown->TranscodeToVideo;

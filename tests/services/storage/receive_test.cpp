@@ -920,6 +920,19 @@ TEST_F(ReceiveTest, ScriptsChooseHowAnObjectIsStored) {
   EXPECT_EQ(Text("SELECT TRANSFERSYNTAXUID FROM SERIESOBJECTS"), "1.2.840.10008.1.2.4.70");
 }
 
+TEST_F(ReceiveTest, AnImageIsWhoseTheScriptSaysAlsoWithoutTheVolumeThatItNames) {
+  Execute(
+      "UPDATE RECEIVESERVICE SET CUSTOMSCRIPT ="
+      " 'begin MyDicomObject.WriteTagString($0010, $0020, ''N1'');"
+      " MyDicomObject.SetRelativeFileName(''ward.dcm'');"
+      " MyDicomObject.SetVolumeID(''Gone'') end.'");
+  for (int i = 0; i < 2; ++i) {
+    ASSERT_EQ(Receive(Bytes(*CTImage().Make())).StoreStatus, kStored);
+    EXPECT_EQ(Text("SELECT LIST(PATIENTID) FROM PATIENTMODULE"), "N1");
+    EXPECT_EQ(Text("SELECT VOLUMEID || LOCALFILEID FROM SERIESOBJECTS"), "V1\\ward.dcm");
+  }
+}
+
 TEST_F(ReceiveTest, ImagesThatComeTogetherGetFilesOfTheirOwn) {
   Execute(
       "UPDATE RECEIVESERVICE SET CUSTOMSCRIPT ="
