@@ -119,7 +119,7 @@ TEST_F(ConversationTest, EachReaderHasACopyAndTheFilesOutliveTheSender) {
 
   EXPECT_THAT(ann.Sees(kSent), SizeIs(1));
   EXPECT_EQ(ann.Latest(kSent).Status, 3);
-  ASSERT_THAT(bob.Sees(), SizeIs(1)) << "named twice, he gets one";
+  ASSERT_THAT(bob.Sees(), SizeIs(1)) << "named twice";
   ASSERT_THAT(cid.Sees(), SizeIs(1));
   EXPECT_THAT(eve.Sees(), IsEmpty());
   EXPECT_EQ(bob.Messages().GetUnreadMessageCount(), 1);
@@ -416,7 +416,7 @@ TEST_F(ConversationTest, MailFromOutsideIsReadByWhomTheAddressBelongsTo) {
   EXPECT_THAT(listed(cid), SizeIs(2));
   letter.ToUserList[0].MessagingAddress = "BOB";
   ASSERT_EQ(ann.Sends(letter), "");
-  EXPECT_THAT(listed(bob), SizeIs(3)) << "named twice, he gets one";
+  EXPECT_THAT(listed(bob), SizeIs(3)) << "named twice";
 }
 
 TEST_F(ConversationTest, ALetterToTheWholeHouseCanBeRead) {

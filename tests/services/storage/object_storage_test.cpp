@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <random>
+#include <vector>
 
 #include "contract/clinicalrecords.h"
 #include "contract/informatics_mgmt_service.h"
@@ -1472,53 +1473,65 @@ TEST_F(ObjectStorageTest, AStationIsToldOfTheNameThatItsImagesHaveNoLonger) {
   }
 }
 
-// She was renamed before the stations were connected. Devices of the other one send both names.
-TEST_F(ObjectStorageTest, WhoHasMarriedIsOnePatientWhicheverNameComesFirst) {
-  AddReplica("OTHER");
-  const CTImage married{.PatientsName = "Smith^Jane",
-                        .StudyInstanceUID = "1.2.3.2",
-                        .SeriesInstanceUID = "1.2.3.2.1"};
-  for (const auto& [first, second] : {std::pair(ct_, married), {married, ct_}}) {
+// She was renamed before the stations were connected. Devices of the other one may know either
+// name.
+class MarriedPatientTest : public ObjectStorageTest {
+ protected:
+  MarriedPatientTest() { AddReplica("OTHER"); }
+
+  // Renames the patient here, who has come with one of the images, before an exam comes.
+  void HearAfterRenaming(const std::vector<CTImage>& before, const CTImage& exam) {
     ForgetAll();
-    Store(*CTImage{.StudyInstanceUID = "1.2.3.3", .SeriesInstanceUID = "1.2.3.3.1"}.Make());
-    Execute("UPDATE PATIENTMODULE SET FAMILYNAME = 'SMITH', HL7UPDATED = 'Y'");
+    for (const CTImage& image : before) Store(*image.Make());
+    Execute(
+        "UPDATE PATIENTMODULE SET FAMILYNAME = 'SMITH', HL7UPDATED = 'Y' WHERE GIVENNAME = 'JANE'");
     Execute("DELETE FROM CORRECTIONTIMES");
     Execute("DELETE FROM REPLICATIONOBJECTQUEUE");
-    Hear(Bytes(*second.Make()));
-    EXPECT_EQ(Stored("SELECT SOPINSTANCEUID FROM REPLICATIONOBJECTQUEUE"),
-              second.SeriesInstanceUID);
-    const Binary told = TellOf(second.SeriesInstanceUID);
-
-    // As it is there.
+    Hear(Bytes(*exam.Make()));
+  }
+  // At the other station, whose devices have sent these.
+  void ExpectOnePatient(const std::vector<CTImage>& images, const Binary& told) {
     ForgetAll();
-    for (const CTImage& image : {first, second}) Store(*image.Make());
+    for (const CTImage& image : images) Store(*image.Make());
     Hear(told);
     EXPECT_EQ(Stored("SELECT PATIENTID, FAMILYNAME FROM PATIENTMODULE"), "P1 SMITH");
   }
+
+  const CTImage married_{.PatientsName = "Smith^Jane",
+                         .StudyInstanceUID = "1.2.3.2",
+                         .SeriesInstanceUID = "1.2.3.2.1"};
+  const CTImage other_{.StudyInstanceUID = "1.2.3.3", .SeriesInstanceUID = "1.2.3.3.1"};
+};
+
+TEST_F(MarriedPatientTest, IsOneWhicheverNameComesFirst) {
+  for (const auto& [first, second] : {std::pair(ct_, married_), {married_, ct_}}) {
+    HearAfterRenaming({other_}, second);
+    EXPECT_EQ(Stored("SELECT SOPINSTANCEUID FROM REPLICATIONOBJECTQUEUE"),
+              second.SeriesInstanceUID);
+    ExpectOnePatient({first, second}, TellOf(second.SeriesInstanceUID));
+  }
+}
+
+TEST_F(MarriedPatientTest, KeepsTheNewNameAlsoWhereHerSisterCameUnderTheIDFirst) {
+  const CTImage sister{
+      .PatientsName = "Doe^Eve", .StudyInstanceUID = "1.2.3.3", .SeriesInstanceUID = "1.2.3.3.1"};
+  HearAfterRenaming({sister, ct_}, married_);
+  ExpectOnePatient({ct_, married_}, TellOf(married_.SeriesInstanceUID));
 }
 
 // The two had been one exam from the beginning, as the number tells. Lists show the reports of a
 // group's first exam.
-TEST_F(ObjectStorageTest, WhenAStationJoinsTheExamsOfOneWhoHasMarriedTheirReportsStayInSight) {
-  AddReplica("OTHER");
-  const CTImage married{.PatientsName = "Smith^Jane",
-                        .StudyInstanceUID = "1.2.3.2",
-                        .SeriesInstanceUID = "1.2.3.2.1"};
-  const CTImage other{.StudyInstanceUID = "1.2.3.3", .SeriesInstanceUID = "1.2.3.3.1"};
-  Store(*other.Make());
-  Execute("UPDATE PATIENTMODULE SET FAMILYNAME = 'SMITH', HL7UPDATED = 'Y'");
-  Execute("DELETE FROM CORRECTIONTIMES");
-  Hear(Bytes(*married.Make()));
-  const Binary told = TellOf(married.SeriesInstanceUID);
-
+TEST_F(MarriedPatientTest, TheReportsOfExamsThatAStationJoinsStayInSight) {
+  HearAfterRenaming({other_}, married_);
+  const Binary told = TellOf(married_.SeriesInstanceUID);
   ForgetAll();
-  for (const CTImage& image : {other, ct_, married}) Store(*image.Make());
-  const auto report = Report(married.StudyInstanceUID, false);
-  report->PatientAttribute.PatientsName = married.PatientsName;
+  for (const CTImage& image : {other_, ct_, married_}) Store(*image.Make());
+  const auto report = Report(married_.StudyInstanceUID, false);
+  report->PatientAttribute.PatientsName = married_.PatientsName;
   Store(*report);
   Execute("UPDATE PATIENTSTUDY SET ACCESSIONNUMBER = 'A1' WHERE STUDYINSTANCEUID <> '1.2.3.3'");
   TStudyGroupRecords group;
-  for (const CTImage& image : {other, ct_}) {
+  for (const CTImage& image : {other_, ct_}) {
     TStudyGroupRecord& study = group.Add();
     study.StudyInstanceUID = image.StudyInstanceUID;
     study.StudyVersion = 1000;
@@ -1529,29 +1542,8 @@ TEST_F(ObjectStorageTest, WhenAStationJoinsTheExamsOfOneWhoHasMarriedTheirReport
   Hear(told);
   EXPECT_EQ(Stored("SELECT COUNT(*) FROM PATIENTSTUDY"), "2");
   EXPECT_THAT(
-      CoSRInfoService(admin_).GetCurrentStudySRInfo("", "", other.StudyInstanceUID).ReportInfoList,
+      CoSRInfoService(admin_).GetCurrentStudySRInfo("", "", other_.StudyInstanceUID).ReportInfoList,
       SizeIs(1));
-}
-
-// There, her sister has come under the ID first.
-TEST_F(ObjectStorageTest, WhoHasMarriedKeepsTheNewNameAlsoUnderSomebodyElsesID) {
-  AddReplica("OTHER");
-  const CTImage married{.PatientsName = "Smith^Jane",
-                        .StudyInstanceUID = "1.2.3.2",
-                        .SeriesInstanceUID = "1.2.3.2.1"};
-  const CTImage eve{
-      .PatientsName = "Doe^Eve", .StudyInstanceUID = "1.2.3.3", .SeriesInstanceUID = "1.2.3.3.1"};
-  for (const CTImage& image : {eve, ct_}) Store(*image.Make());
-  Execute(
-      "UPDATE PATIENTMODULE SET FAMILYNAME = 'SMITH', HL7UPDATED = 'Y' WHERE GIVENNAME = 'JANE'");
-  Execute("DELETE FROM CORRECTIONTIMES");
-  Hear(Bytes(*married.Make()));
-  const Binary told = TellOf(married.SeriesInstanceUID);
-
-  ForgetAll();
-  for (const CTImage& image : {ct_, married}) Store(*image.Make());
-  Hear(told);
-  EXPECT_EQ(Stored("SELECT PATIENTID, FAMILYNAME FROM PATIENTMODULE"), "P1 SMITH");
 }
 
 // Their exams would be mixed up. Each of the two may have come first here.
