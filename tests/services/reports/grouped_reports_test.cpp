@@ -1,5 +1,7 @@
 // Drafts of exams that are read together lie in several of them.
 
+#include <memory>
+
 #include "contract/amendment_request_service.h"
 #include "contract/clinicalrecords.h"
 #include "contract/object_storage_service.h"
@@ -43,6 +45,14 @@ class GroupedReportsTest : public ReportTest {
     }
     EXPECT_EQ(CoStudyGroupService(admin_).SetStudyGroupRecords(studies, "", "", anew).ErrorMessage,
               "");
+  }
+  static std::shared_ptr<TZRDicomObject> MakeSound() {
+    const auto sound = CTImage{.PatientsName = "Müller^Jane",
+                               .StudyInstanceUID = kStudy,
+                               .SeriesInstanceUID = "1.2.3.1.6"}
+                           .Make();
+    sound->SeriesAttribute.Modality = "AU";
+    return sound;
   }
   StringArray Waiting(const std::string& study) {
     StringArray uids;
@@ -534,11 +544,7 @@ TEST_F(GroupedReportsTest, ShowWhatIsWrittenAndDictatedOfAnExamThatWasJustGroupe
   const auto all = CoSRInfoService(admin_).GetCurrentStudySRInfo("", "", kFirst).ReportInfoList;
   EXPECT_EQ(std::ranges::count_if(all, &TReportInfoItem::IsSigned), 2);
 
-  const auto sound = CTImage{.PatientsName = "Müller^Jane",
-                             .StudyInstanceUID = kStudy,
-                             .SeriesInstanceUID = "1.2.3.1.6"}
-                         .Make();
-  sound->SeriesAttribute.Modality = "AU";
+  const auto sound = MakeSound();
   EXPECT_EQ(storage.StoreObject(sound->ToBytes(), "").Message, "");
   const auto place = [] {
     return ReadRows(*BorrowConnection(*GetADODBPool()),
@@ -561,11 +567,7 @@ TEST_F(GroupedReportsTest, ADictationFollowsItsExamOutOfTheGroup) {
                  .StudyInstanceUID = "1.2.3.4",
                  .SeriesInstanceUID = "1.2.3.4.1"}
              .Make());
-  const auto sound = CTImage{.PatientsName = "Müller^Jane",
-                             .StudyInstanceUID = kStudy,
-                             .SeriesInstanceUID = "1.2.3.1.6"}
-                         .Make();
-  sound->SeriesAttribute.Modality = "AU";
+  const auto sound = MakeSound();
   const auto place = [] {
     return ReadRows(*BorrowConnection(*GetADODBPool()),
                     "SELECT STUDYINSTANCEUID FROM GENERALSERIES"
@@ -606,11 +608,7 @@ TEST_F(GroupedReportsTest, ADictationFollowsItsExamOutOfTheGroup) {
 
 // A note to colleagues may be older than the group.
 TEST_F(GroupedReportsTest, SoundIsPlayedWithAllExamsOfItsGroupAndNoOthers) {
-  const auto note = CTImage{.PatientsName = "Müller^Jane",
-                            .StudyInstanceUID = kStudy,
-                            .SeriesInstanceUID = "1.2.3.1.6"}
-                        .Make();
-  note->SeriesAttribute.Modality = "AU";
+  const auto note = MakeSound();
   note->SeriesAttribute.SeriesDescription = "VOICE NOTE 1";
   Store(*note);
   Group(kFirst, kStudy);
@@ -633,11 +631,7 @@ TEST_F(GroupedReportsTest, SoundIsPlayedWithAllExamsOfItsGroupAndNoOthers) {
 }
 
 TEST_F(GroupedReportsTest, ADictationStaysWithTheExamToWhichAUserHasMovedIt) {
-  const auto sound = CTImage{.PatientsName = "Müller^Jane",
-                             .StudyInstanceUID = kStudy,
-                             .SeriesInstanceUID = "1.2.3.1.6"}
-                         .Make();
-  sound->SeriesAttribute.Modality = "AU";
+  const auto sound = MakeSound();
   CoPatientStudySeriesRecordService records(admin_);
   for (const bool is_recorded_in_group : {false, true}) {
     if (is_recorded_in_group) Group(kFirst, kStudy);
@@ -672,11 +666,7 @@ TEST_F(GroupedReportsTest, ADictationFollowsAMergedExam) {
     studies.NewStudyInstanceUID = to;
     CoPatientMergeService(admin_).MergeTwoStudies(studies);
   };
-  const auto sound = CTImage{.PatientsName = "Müller^Jane",
-                             .StudyInstanceUID = kStudy,
-                             .SeriesInstanceUID = "1.2.3.1.6"}
-                         .Make();
-  sound->SeriesAttribute.Modality = "AU";
+  const auto sound = MakeSound();
   Group(kFirst, kStudy);
   CoObjectStorageService(admin_).StoreObject(sound->ToBytes(), "");
   Group(kThird, fourth);
