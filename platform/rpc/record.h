@@ -121,8 +121,9 @@ class Values : public std::vector<T> {
   }
 
   // -1 when the value does not occur at `from` or behind it.
-  std::int32_t IndexOf(const T& value, std::size_t from = 0) const {
-    if (from >= this->size()) return -1;
+  std::int32_t IndexOf(const T& value, std::int64_t from = 0) const {
+    if (from < 0) ThrowIndexError(from);
+    if (from >= std::ssize(*this)) return -1;
     const auto found = std::find(this->begin() + from, this->end(), value);
     return found == this->end() ? -1 : static_cast<std::int32_t>(found - this->begin());
   }
