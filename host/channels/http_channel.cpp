@@ -30,8 +30,11 @@ std::string HostOf(const std::string& url) {
 }
 
 [[noreturn]] void ThrowStatus(const HttpResponse& response) {
-  throw EZRWinHttpException(
-      fmt::format("Http Error: {} ({})", response.status_text, response.status));
+  const std::string error =
+      fmt::format("Http Error: {} ({})", response.status_text, response.status);
+  // A web server that is starting or has too much to do leaves the request undone.
+  if (response.status == 503) throw EZRWinHttpChannelFailureException(error);
+  throw EZRWinHttpException(error);
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <cstring>
 #include <future>
 #include <tuple>
+#include <utility>
 
 #include "contract/login.h"
 #include "contract/newcropintegrationlibrary.h"
@@ -50,8 +51,10 @@ using HttpServiceTest = StationTest;
 TEST_F(HttpServiceTest, ServicesAnswerByHttp) {
   struct : Transport {
   } transport;
+  bool is_starting = true;
   const HttpServer server([&](const HttpServer::Request& request) {
     EXPECT_EQ(request.verb + " " + request.path, "POST /bin");
+    if (std::exchange(is_starting, false)) return HttpServer::Answer("503 Starting", "");
     LocalBuffer answer;
     const bool answered =
         DispatchMessage(transport, std::as_bytes(std::span(request.body)), answer);
