@@ -72,8 +72,12 @@ Sql BirthDateCondition(const std::string& text, int windows_locale) {
   char locale[ULOC_FULLNAME_CAPACITY] = "";
   UErrorCode status = U_ZERO_ERROR;
   uloc_getLocaleForLCID(windows_locale, locale, sizeof locale, &status);
-  const auto date = ZRTryStrToDateTimeWithLocale(text, U_SUCCESS(status) ? locale : "");
-  if (!date || *date < 1 || *date > DayNumber(Now())) return {};
+  auto date = ZRTryStrToDateTimeWithLocale(text, U_SUCCESS(status) ? locale : "");
+  if (date && DayNumber(*date) > DayNumber(Now())) {  // "3/14/28": the patient is from 1928
+    const CalendarTime typed = DecodeDateTime(*date);
+    date = TryEncodeDateTime({typed.year - 100, typed.month, typed.day});
+  }
+  if (!date || *date < 1) return {};
   return {"P.BIRTHDATE = ?", DayNumber(*date)};
 }
 

@@ -4,6 +4,7 @@
 #include "contract/ris_patient_order_info_service.h"
 #include "contract/ris_study_info_service.h"
 #include "foundation/config/system_settings.h"
+#include "foundation/dates.h"
 #include "host/config_viewer.h"
 #include "tests/services/worklist/worklist_test.h"
 
@@ -279,6 +280,13 @@ TEST_F(PickListsTest, PatientsAreFoundByWhateverSomebodyTypes) {
       EXPECT_EQ(found[0].MatchedCriteria, c.first_by) << c.text;
     }
   }
+  const TDateTime tomorrow = Now() + 1;  // a hundred years ago, typed with two digits for the year
+  AddPatient("OLD", {{"BIRTHDATE", std::to_string(DecodeDateTime(tomorrow).year - 100) +
+                                       FormatDateTime("-mm-dd", tomorrow)}});
+  EXPECT_THAT(In(orders_.GetPatientsSimple(FormatDateTime("m\"/\"d\"/\"yy", tomorrow), "",
+                                           kAmericanEnglish),
+                 &TPatientSummaryInfo::PatientID),
+              ElementsAre("OLD"));
   EXPECT_THAT(orders_.GetPatientsSimple(std::string(5000, 'm'), "", kAmericanEnglish), IsEmpty())
       << "a pasted page";
 
