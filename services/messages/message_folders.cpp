@@ -42,7 +42,10 @@ std::optional<int> PlaceOf(DbClient& db, int id) {
 }
 
 // Front ends show folders below the one that they lie in, and wouldn't get to this one.
-void CheckIsNotWithinItself(DbClient& db, const TMessageFolderInfo& folder) {
+void CheckPlace(DbClient& db, const TMessageFolderInfo& folder) {
+  if (folder.ParentFolderID > 0 && !KeepMessageFolder(db, folder.ParentFolderID)) {
+    throw ERecordRefused("The folder that " + folder.FolderName + " lies in has been deleted.");
+  }
   std::set<int> passed{folder.MessageFolderID};
   for (int place = folder.ParentFolderID; place > 0; place = PlaceOf(db, place).value_or(0)) {
     if (passed.insert(place).second) continue;
@@ -65,8 +68,9 @@ TMessageFolderInfoList ReadMessageFolders(DbClient& db) {
   return ReadAll(db, kFolders, {"ORDER BY T.MESSAGEFOLDERORDER"});
 }
 
-bool IsMessageFolder(DbClient& db, int id) {
-  return kFolders.Contains(db, id);
+bool KeepMessageFolder(DbClient& db, int id) {
+  return Value<int>(db, {"SELECT 1 FROM MESSAGEFOLDER WHERE MESSAGEFOLDERID = ? WITH LOCK", id})
+      .has_value();
 }
 
 TDBPostResultInfo SaveMessageFolders(DbClient& db, TMessageFolderInfoList folders,
@@ -84,14 +88,14 @@ TDBPostResultInfo SaveMessageFolders(DbClient& db, TMessageFolderInfoList folder
         int& place = now.Add(folder).ParentFolderID;
         const int holder = place < 0 ? sent_keys.IndexOf(place) : -1;
         if (holder >= 0) place = saved[holder].MessageFolderID;
-        if (!IsMessageFolder(db, place)) place = 0;  // a colleague has deleted it
+        if (!kFolders.Contains(db, place)) place = 0;  // a colleague has deleted it
       }
     }
     if (later.size() == folders.size()) std::swap(now, later);  // each lies in another one
     const std::size_t refused_before = refused.size();
     const TDBPostResultInfo step =
         BatchSave(db, kFolders, now, {}, saved, refused, sent_keys,
-                  {.details = [&](TMessageFolderInfo& each) { CheckIsNotWithinItself(db, each); }});
+                  {.details = [&](TMessageFolderInfo& each) { CheckPlace(db, each); }});
     if (step.Status != TDBResultStatus::dbrsSuccess) result = step;
     if (step.Status != TDBResultStatus::dbrsSuccess && refused.size() == refused_before) break;
     folders = std::move(later);
@@ -101,6 +105,7 @@ TDBPostResultInfo SaveMessageFolders(DbClient& db, TMessageFolderInfoList folder
 
 void DeleteMessageFolderRow(DbClient& db, int id) {
   if (id <= kLastOwnFolder) throw EROException("This folder can't be deleted");
+  KeepMessageFolder(db, id);  // until those are done who are just filing something there
   Execute(db, {"UPDATE MESSAGES SET MESSAGEFOLDERID = ? WHERE MESSAGEFOLDERID = ?", kDeletedFolder,
                id});
   const int parent = PlaceOf(db, id).value_or(0);

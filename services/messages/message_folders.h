@@ -8,7 +8,8 @@ namespace station {
 // The folders in which users keep their messages. All users share them.
 
 TMessageFolderInfoList ReadMessageFolders(DbClient& db);
-bool IsMessageFolder(DbClient& db, int id);
+// Returns false if there is none. It can't be deleted before the transaction ends.
+bool KeepMessageFolder(DbClient& db, int id);
 
 // As BatchSave. Folders may be new together with the one that they lie in, which they name by the
 // number that it came with.

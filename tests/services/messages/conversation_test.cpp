@@ -10,6 +10,7 @@
 #include "host/server_connection.h"
 #include "services/base/rows.h"
 #include "services/storage/file_deletion.h"
+#include "tests/services/during_change.h"
 #include "tests/services/records/storing_test.h"
 #include "tests/support/at_once.h"
 #include "tests/support/each.h"
@@ -631,6 +632,25 @@ TEST_F(ConversationTest, FoldersOfTheStationStayAndMessagesOfOthersMove) {
             "");
   EXPECT_EQ(bob.Latest(kDeleted).MessageID, id);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM MESSAGEFOLDER WHERE PARENTFOLDERID IS NOT NULL"), 0);
+}
+
+TEST_F(ConversationTest, MessagesStayInSightWhenTheirNewFolderIsJustBeingDeleted) {
+  Execute("INSERT INTO MESSAGEFOLDER (MESSAGEFOLDERID, MESSAGEFOLDERNAME) VALUES (60, 'CASES')");
+  ann.Sends(Letter(ann, {"BOB"}));
+  const int id = bob.Latest().MessageID;
+  TDBPostResultInfo result;
+  DuringChange(
+      "EXECUTE BLOCK AS BEGIN"
+      " UPDATE MESSAGEFOLDER SET MESSAGEFOLDERORDER = 1 WHERE MESSAGEFOLDERID = 60;"
+      " UPDATE MESSAGES SET MESSAGEFOLDERID = 60; END",
+      [&] { result = CoMessageService(admin_).DeleteMessageFolder({60}); });
+  EXPECT_EQ(result.ErrorMessage, "");
+  EXPECT_EQ(bob.Latest(kDeleted).MessageID, id);
+
+  Execute("INSERT INTO MESSAGEFOLDER (MESSAGEFOLDERID, MESSAGEFOLDERNAME) VALUES (60, 'CASES')");
+  DuringChange("DELETE FROM MESSAGEFOLDER WHERE MESSAGEFOLDERID = 60",
+               [&] { result = bob.Messages().ChangeMessageFolder({id}, 60); });
+  EXPECT_THAT(result.ErrorMessage, HasSubstr("no such folder"));
 }
 
 TEST_F(ConversationTest, FoldersLieWhereUsersFindThem) {
