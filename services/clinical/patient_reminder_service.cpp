@@ -147,7 +147,7 @@ class TPatientReminderService : public TZRSecureRemoteADODataModule,
                      SuccessModels, refused, OldSuccessIDs,
                      {.owner = InternalPatientID > 0 ? InternalPatientID : -1,
                       .details = [this](TPatientReminder& saved) {
-                        CheckIsShown(saved.InternalPatientReminderID);
+                        CheckIsShown(saved);
                         saved.Status = Release(saved.InternalPatientReminderID);
                       }});
   }
@@ -253,8 +253,12 @@ class TPatientReminderService : public TZRSecureRemoteADODataModule,
   }
 
   // Lists show a reminder with its template and user. Without one of them nobody would send it.
-  void CheckIsShown(int reminder) {
-    if (!ReadOne(*this, kReminders, {"WHERE T.INTERNALPATIENTREMINDERID = ?", reminder})) {
+  void CheckIsShown(const TPatientReminder& saved) {
+    // Somebody may be deleting the template.
+    Value<int>(*this, {"SELECT 1 FROM PATIENTREMINDERTEMPLATES WHERE TEMPLATEID = ? WITH LOCK",
+                       saved.InternalTemplateID});
+    if (!ReadOne(*this, kReminders,
+                 {"WHERE T.INTERNALPATIENTREMINDERID = ?", saved.InternalPatientReminderID})) {
       throw ERecordRefused("The template or the user of the reminder has been deleted.");
     }
   }

@@ -7,6 +7,7 @@
 #include "contract/patient_visit_stats_service.h"
 #include "foundation/dates.h"
 #include "host/server_connection.h"
+#include "tests/services/during_change.h"
 #include "tests/services/worklist/worklist_test.h"
 #include "tests/support/at_once.h"
 
@@ -149,6 +150,35 @@ TEST_F(PatientReminderTest, OneRemindsAndTheNextTimeIsSet) {
   EXPECT_EQ(service.PostPatientReminderList(7, {}, {id}, "", saved, keys).ErrorMessage, "");
   EXPECT_TRUE(service.UpdateTrackerAndGetNotifications(trackers, changes));
   EXPECT_EQ(changes[0].ReasonForNotification, TTrackerNotificationReason::nrDelete);
+}
+
+TEST_F(PatientReminderTest, ATemplateStaysWhileSomebodyEntersAReminder) {
+  Insert("PATIENTREMINDERTEMPLATES",
+         {{"TEMPLATEID", 9}, {"TEMPLATENAME", "Recall"}, {"SUBJECT", "Your next visit"}});
+  TPatientReminderTemplateInfoList none, refused_texts;
+  IntArray keys;
+  TDBPostResultInfo result;
+  DuringChange(
+      "EXECUTE BLOCK AS BEGIN"
+      " UPDATE PATIENTREMINDERTEMPLATES SET TEMPLATENAME = TEMPLATENAME;"
+      " INSERT INTO PATIENTREMINDERS (INTERNALPATIENTID, PATIENTREMINDERTEMPLATEID)"
+      " VALUES (7, 9); END",
+      [&] {
+        result = CoPatientReminderTemplateService(admin_).PostReminderTemplates(
+            none, {9}, none, refused_texts, keys);
+      });
+  EXPECT_EQ(result.ErrorCode, 4);
+
+  TPatientReminderInfoList reminders, saved;
+  TPatientReminder& reminder = reminders.Add();
+  reminder.InternalPatientReminderID = -1;
+  reminder.InternalTemplateID = 9;
+  reminder.InternalUserID = AddUser("clerk");
+  DuringChange("DELETE FROM PATIENTREMINDERTEMPLATES", [&] {
+    result =
+        CoPatientReminderService(admin_).PostPatientReminderList(7, reminders, {}, "", saved, keys);
+  });
+  EXPECT_THAT(result.ErrorMessage, testing::HasSubstr("has been deleted"));
 }
 
 TEST_F(PatientReminderTest, VisitsKnowWhatHappened) {
