@@ -81,6 +81,7 @@ class TFacilityInfoService : public TZRSecureRemoteADODataModule, public IFacili
     const std::string former_name = NameOf(id);
     TFacilityInfo form = AFacilityInfo, saved;
     ForgetForeignKeys(*this, form);
+    MoveToNewDepartments(form);
     const TDBPostResultInfo result = Save(AFacilityInfo, LetterheadOf(*this, id), [&] {
       saved = WithOthersChanges(form);
       UpdateFacilityRecord(*this, saved, ADepartmentsShouldBeUpdated, CheckUserFacilityMapping);

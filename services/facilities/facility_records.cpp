@@ -232,6 +232,23 @@ void ForgetForeignKeys(DbClient& db, TFacilityInfo& facility) {
   }
 }
 
+void MoveToNewDepartments(TFacilityInfo& facility) {
+  for (TDepartmentInfo& department : facility.DepartmentList) {
+    for (int i = static_cast<int>(department.RoomList.size()) - 1; i >= 0; --i) {
+      const TRoomInfo room = department.RoomList[i];
+      const int named = room.InternalDeptID;
+      if (room.InternalRoomID < 1 || named >= 0 || named == department.InternalDepartmentID) {
+        continue;
+      }
+      const auto other =
+          std::ranges::find(facility.DepartmentList, named, &TDepartmentInfo::InternalDepartmentID);
+      if (other == facility.DepartmentList.end()) continue;
+      other->RoomList.Add(room);
+      department.RoomList.Delete(i);
+    }
+  }
+}
+
 void InsertFacility(DbClient& db, TFacilityInfo& facility) {
   RequireChangeScope(db);
   CheckFeeSchedule(db, facility.FeeScheduleID);

@@ -34,6 +34,10 @@ struct EFacilityGone : EStationError {
 // get keys of their own.
 void ForgetForeignKeys(DbClient& db, TFacilityInfo& facility);
 
+// Rooms may name another department than the one that they are listed in, and move there. One that
+// is new they name by its key in the form.
+void MoveToNewDepartments(TFacilityInfo& facility);
+
 // Store a facility with its departments, rooms and users; a new one with its resources, too. The
 // record gets the keys. Call them in a ChangeScope.
 void InsertFacility(DbClient& db, TFacilityInfo& facility);

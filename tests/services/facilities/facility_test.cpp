@@ -11,6 +11,7 @@
 #include "foundation/config/system_settings.h"
 #include "host/config_viewer.h"
 #include "services/base/rows.h"
+#include "tests/services/during_change.h"
 #include "tests/services/service_test.h"
 #include "tests/support/at_once.h"
 #include "tests/support/rows.h"
@@ -463,6 +464,21 @@ TEST_F(FacilityTest, ANewRoomTakesTheNameOfOneThatHasMoved) {
   EXPECT_EQ(east.ResourceInfoList[0].Department->DeptName, "CARDIOLOGY");
 }
 
+TEST_F(FacilityTest, ARoomMovesToADepartmentThatIsNewInTheSameForm) {
+  TFacilityInfo east = Add("EAST");
+  TDepartmentInfo& other = east.DepartmentList.Add();
+  other.InternalDepartmentID = -5;
+  other.DepartmentName = "CARDIOLOGY";
+  east.DepartmentList[0].RoomList[1].InternalDeptID = -5;
+  for (int i = 0; i < 2; ++i) {  // the form stays open
+    ASSERT_EQ(facilities_.UpdateFacility(east, true, false).ErrorMessage, "");
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM DEPARTMENTS D JOIN RESOURCES R"
+                     " ON R.INTERNALDEPTID = D.INTERNALDEPTID WHERE D.DEPTNAME = 'CARDIOLOGY'"),
+              1);
+  }
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM ROOMS"), 2);
+}
+
 TEST_F(FacilityTest, DepartmentsAreCopiedFromAnotherFacility) {
   const TFacilityInfo east = Add("EAST");
   TFacilityInfo west;
@@ -718,6 +734,11 @@ TEST_F(FacilityTest, InsuranceCompaniesAreFoundAndKeptWhileTheyPay) {
   company.FeeScheduleID = 4711;
   EXPECT_THAT(companies.AddInsuranceCompany(company, stored).ErrorMessage,
               HasSubstr("fee schedule"));
+  Execute("INSERT INTO FEESCHEDULES (FEESCHEDULEID, FEESCHEDULENAME) VALUES (4711, 'All')");
+  DuringChange("DELETE FROM FEESCHEDULES", [&] {
+    EXPECT_THAT(companies.AddInsuranceCompany(company, stored).ErrorMessage,
+                HasSubstr("fee schedule"));
+  });
   stored = companies.GetInsuranceCompanyList()[0];
   stored.ActiveStatus = false;
   companies.UpdateInsuranceCompany(stored);
