@@ -342,13 +342,18 @@ class TSetupHPService : public TZRSecureRemoteADODataModule, public ISetupHPServ
   // Protocols and choices of others, and those for everybody, are an administrator's.
   RowOwner Owner() { return HasRight("ISADMIN") ? std::string() : SessionUserName(); }
 
-  // The display for as many monitors in the protocol that was saved with the choice.
+  // The display for as many monitors in the protocol that was saved with the choice, in the same
+  // mode if there is one.
   static int NewDisplay(const Choice& choice, const THangingProtocolInfoList& saved) {
     const auto protocol = std::ranges::find(saved, choice.HPID, &Protocol::HPID);
     if (protocol == saved.end()) return choice.HPDisplayID;
-    const auto& displays = protocol->HPDisplayInfoList;
-    const auto display = std::ranges::find(displays, choice.Monitors, &Display::Monitors);
-    return display == displays.end() ? choice.HPDisplayID : display->HPDisplayID;
+    int in_other_mode = choice.HPDisplayID;
+    for (const Display& display : protocol->HPDisplayInfoList) {
+      if (display.Monitors != choice.Monitors) continue;
+      if (display.ComparisonMode == choice.ComparisonMode) return display.HPDisplayID;
+      if (in_other_mode < 0) in_other_mode = display.HPDisplayID;
+    }
+    return in_other_mode;
   }
 };
 

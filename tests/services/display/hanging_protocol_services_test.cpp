@@ -255,6 +255,20 @@ TEST_F(HangingProtocolTest, AChoiceGoesOverToWhatReplacesItsDisplayOrProtocol) {
   EXPECT_THAT(Names(smith), ElementsAre("B"));
 }
 
+TEST_F(HangingProtocolTest, AChoiceForComparingGetsTheNewDisplayForThat) {
+  THangingProtocolInfo protocol = Protocol(-1, "A");
+  const THangingProtocolDisplayInfo alone = protocol.HPDisplayInfoList[1];
+  protocol.HPDisplayInfoList.Add(alone).ComparisonMode = true;
+  THangingProtocolDisplayPreferInfo comparing = Choice(-1, 2);
+  comparing.ComparisonMode = true;
+  const Answer answer = Post(smith, {protocol}, {Choice(-1, 2), comparing});
+  ASSERT_EQ(answer.saved_choices.size(), 2u);
+  for (const int i : {0, 1}) {
+    EXPECT_EQ(answer.saved_choices[i].HPDisplayID,
+              answer.saved[0].HPDisplayInfoList[i + 1].HPDisplayID);
+  }
+}
+
 TEST_F(HangingProtocolTest, AChoiceGoesWithADisplayThatTheSetUpListDeletes) {
   Post(admin, {Protocol(-1, "A")}, {Choice(-1, 1), Choice(-1, 2)});
   TZRCDSModule module(LogIn("admin"), "DisplayProviderService");
