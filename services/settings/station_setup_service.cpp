@@ -428,10 +428,8 @@ class TStationSetupService : public TZRSecureRemoteADODataModule, public IStatio
       const int position = sent_keys.IndexOf(asked);
       asked = position < 0 ? -1 : std::as_const(saved)[position].ServiceID;
       if (asked < 0) continue;
-      ChangeScope([&] {
-        Execute(*this, {"UPDATE SENDSERVICE SET FINDSERVICEID = ? WHERE SERVICEID = ?", asked,
-                        station.ServiceID});
-      });
+      Execute(*this, {"UPDATE SENDSERVICE SET FINDSERVICEID = ? WHERE SERVICEID = ?", asked,
+                      station.ServiceID});
     }
   }
 
