@@ -60,16 +60,15 @@ const Table<TPatientReminder> kReminders{Reminders({})};
 const Table<TPatientReminder> kRemindersToSend{Reminders("P.PREFERREDCONTACT")};
 
 // The next date is the first one to come, also when some have passed without anybody sending it.
-// What is sent again soon, by a colleague with an older list for example, leaves that date alone.
+// It stays if the last time is nearer: then a colleague with an older list has sent it again.
 // One that doesn't recur was due when it was sent, at the latest.
 constexpr const char* kSentSql = R"(
   UPDATE PATIENTREMINDERS
      SET LASTSENTDATE = :SENT, STATUS = 'D', LASTUPDATEUSERSESSIONGUID = :SESSIONGUID,
          NEXTREMINDERDATE = CASE
            WHEN COALESCE(FREQUENCYINDAYS, 0) <= 0 THEN MINVALUE(NEXTREMINDERDATE, :SENT)
-           WHEN CAST(NEXTREMINDERDATE AS DATE) > CURRENT_DATE
-                AND 2 * DATEDIFF(DAY, LASTSENTDATE, CURRENT_TIMESTAMP) < FREQUENCYINDAYS
-             THEN NEXTREMINDERDATE
+           WHEN DATEDIFF(DAY, LASTSENTDATE, CURRENT_TIMESTAMP) <
+                DATEDIFF(DAY, CURRENT_TIMESTAMP, NEXTREMINDERDATE) THEN NEXTREMINDERDATE
            ELSE DATEADD(FREQUENCYINDAYS * (1 + MAXVALUE(0,
                     DATEDIFF(DAY, NEXTREMINDERDATE, CURRENT_TIMESTAMP) / FREQUENCYINDAYS))
                   DAY TO NEXTREMINDERDATE)

@@ -120,6 +120,17 @@ TEST_F(PatientReminderTest, OneRemindsAndTheNextTimeIsSet) {
   ASSERT_EQ(service.PostReminderSent(7, id, sent).ErrorMessage, "");
   EXPECT_EQ(DayNumber(service.GetPatientReminderList(7)[0].NextReminderDate), DayNumber(sent) + 7)
       << "due this evening, after one that was late";
+  TPatientReminderInfoList moved = service.GetPatientReminderList(7);
+  moved[0].FrequencyInDays = 365;
+  moved[0].NextReminderDate = DayNumber(Now()) + 3;
+  ASSERT_EQ(service.PostPatientReminderList(7, moved, {}, "", saved, keys).ErrorMessage, "");
+  Execute("UPDATE PATIENTREMINDERS SET LASTSENTDATE = CURRENT_DATE - 40");
+  for (int i = 0; i < 2; ++i) {
+    ASSERT_EQ(service.PostReminderSent(7, id, sent).ErrorMessage, "");
+    EXPECT_EQ(service.GetPatientReminderList(7)[0].NextReminderDate,
+              moved[0].NextReminderDate + 365)
+        << "sent early, for a date that was moved";
+  }
   TPatientReminderInfoList once = service.GetPatientReminderList(7);
   once[0].FrequencyInDays = 0;
   ASSERT_EQ(service.PostPatientReminderList(7, once, {}, "", saved, keys).ErrorMessage, "");
