@@ -72,7 +72,10 @@ Sql BirthDateCondition(const std::string& text, int windows_locale) {
   char locale[ULOC_FULLNAME_CAPACITY] = "";
   UErrorCode status = U_ZERO_ERROR;
   uloc_getLocaleForLCID(windows_locale, locale, sizeof locale, &status);
-  auto date = ZRTryStrToDateTimeWithLocale(text, U_SUCCESS(status) ? locale : "");
+  // Windows has no number of its own for "English in Germany", and one for "as the user has it".
+  const bool is_known = U_SUCCESS(status) && std::string_view(locale) != "root";
+  std::optional<TDateTime> date =
+      is_known ? ZRTryStrToDateTimeWithLocale(text, locale) : ZRStrToDateTimeWithLocale(text);
   if (date && DayNumber(*date) > DayNumber(Now())) {  // "3/14/28": the patient is from 1928
     const CalendarTime typed = DecodeDateTime(*date);
     date = TryEncodeDateTime({typed.year - 100, typed.month, typed.day});

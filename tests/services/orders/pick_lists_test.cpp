@@ -287,6 +287,9 @@ TEST_F(PickListsTest, PatientsAreFoundByWhateverSomebodyTypes) {
                                            kAmericanEnglish),
                  &TPatientSummaryInfo::PatientID),
               ElementsAre("OLD"));
+  constexpr int kUsersOwn = 1024;
+  EXPECT_THAT(orders_.GetPatientsSimple(ZRDateToStr(EncodeDate(1950, 1, 31)), "", kUsersOwn),
+              SizeIs(1));
   EXPECT_THAT(orders_.GetPatientsSimple(std::string(5000, 'm'), "", kAmericanEnglish), IsEmpty())
       << "a pasted page";
 
