@@ -122,7 +122,7 @@ bool IsSamePerson(const DbRow& patient, const TPatientRegistrationInfo& elsewher
 // complete.
 void MergePatients(DbClient& db, int from, int to, IntArray& joined) {
   IntArray studies;
-  MergePatientRecords(db, from, to, "", &studies);
+  MergePatientRecords(db, from, to, "SYSTEM", &studies);
   joined.insert(joined.end(), studies.begin(), studies.end());
 }
 
@@ -252,13 +252,15 @@ bool HasBorrowedID(DbClient& db, int patient, const DbRow& owner) {
 }
 
 // Whether the patient has come under an ID of the other one, who has the same first name and birth
-// date. Neither has ever had another first name, and no user has decided yet who they are.
+// date. Neither has ever had another first name. No user has decided yet who they are, or corrected
+// the patient: that would give way to what is known of the other one.
 bool MayHaveMarried(DbClient& db, int patient, int other) {
   return Value<int>(db, {"SELECT FIRST 1 1 FROM PATIENTMODULE P JOIN PATIENTMODULE O"
                          " ON O.BIRTHDATE = P.BIRTHDATE"
                          " AND O.GIVENNAME COLLATE UNICODE_CI_AI = P.GIVENNAME"
                          " LEFT JOIN ARRIVED_PATIENTID(P.INTERNALPATIENTID) A ON 1 = 1"
                          " WHERE P.INTERNALPATIENTID = ? AND O.INTERNALPATIENTID = ?"
+                         " AND P.HL7UPDATED IS DISTINCT FROM 'Y'"
                          " AND EXISTS(SELECT 1 FROM PATIENTIDHISTORY H"
                          " WHERE H.INTERNALPATIENTID = O.INTERNALPATIENTID"
                          " AND H.PATIENTID = A.PATIENTID"
@@ -533,6 +535,24 @@ class Correction {
     }
     if (present == numbers()) return;
     numbers = present;
+    WritePatient(here);
+  }
+
+  // Users have corrected something here since that station learned the new name. It learns that.
+  void TakeName() {
+    const auto here = ReadPatient();
+    here->PatientAttribute.PatientsName = info_.PatientAttribute.PatientsName();
+    WritePatient(*here);
+    taken_.patient = here_.patient + 2 * kMillisecond;
+    tells_patient_ = true;
+  }
+
+  std::shared_ptr<TZRDicomObject> ReadPatient() {
+    const auto info = ReadParentInfo(*db_.Connection(), series_, {.study = false, .series = false});
+    return ReadDicomObject(std::span(info->Object));
+  }
+
+  void WritePatient(TZRDicomObject& here) {
     here.SeriesObjectAttribute.SetSOPInstanceUID(series_);
     WriteRows(here,
               {.process_all = true, .study_row = false, .series_row = false, .max_retries = 0});
@@ -545,8 +565,7 @@ class Correction {
         !here_.is_patient_registered) {
       return false;
     }
-    const auto info = ReadParentInfo(*db_.Connection(), series_, {.study = false, .series = false});
-    const auto here = ReadDicomObject(std::span(info->Object));
+    const auto here = ReadPatient();
     if (IsSamePerson(here->PatientAttribute)) return false;
     const auto study = StudyOf(db_, series_);
     const auto patient = FindPatient(*db_.Connection(), study->AsInteger("INTERNALPATIENTID"));
@@ -570,6 +589,7 @@ class Correction {
       if (patient && HasMarried(*patient, *meant)) {
         MergePatients(db_, owner, meant_key, joined_);
         study = *StudyOf(db_, series_);
+        here_ = ReadCorrectionTimes(db_, series_);
         was_joined = true;
       } else if (patient && IsStillOf(*patient, *meant)) {
         keeps_patient_ = true;
@@ -603,6 +623,10 @@ class Correction {
     }
     if (Takes(&CorrectionTimes::patient)) return !KeepsRegistration();
     if (lacks_values) return true;
+    if (was_joined && here_.patient > 0 && has_missed_name()) {
+      TakeName();
+      return false;
+    }
     // Who was merged there may be the only one of the two here.
     const auto has_merged_name = [&] {
       return is_given && has_same_patient && !info_.PatientAttribute.PatientsName().empty() &&

@@ -1519,6 +1519,22 @@ TEST_F(MarriedPatientTest, KeepsTheNewNameAlsoWhereHerSisterCameUnderTheIDFirst)
   ExpectOnePatient({ct_, married_}, TellOf(married_.SeriesInstanceUID));
 }
 
+// There, somebody has corrected one of her two records before the station hears of the new name.
+TEST_F(MarriedPatientTest, LosesNothingThatUsersHaveEntered) {
+  HearAfterRenaming({other_}, married_);
+  Execute("UPDATE PATIENTMODULE SET HOMEPHONE = '111'");
+  const Binary told = TellOf(married_.SeriesInstanceUID);
+  for (const auto& [corrected, known] :
+       {std::pair("DOE", "SMITH 333"), {"SMITH", "DOE -; SMITH 333"}}) {
+    ForgetAll();
+    for (const CTImage& image : {ct_, married_}) Store(*image.Make());
+    Execute("UPDATE PATIENTMODULE SET HOMEPHONE = '333', HL7UPDATED = 'Y' WHERE FAMILYNAME = '" +
+            std::string(corrected) + "'");
+    Hear(told);
+    EXPECT_EQ(Stored("SELECT FAMILYNAME, HOMEPHONE FROM PATIENTMODULE ORDER BY 1"), known);
+  }
+}
+
 // The two had been one exam from the beginning, as the number tells. Lists show the reports of a
 // group's first exam.
 TEST_F(MarriedPatientTest, TheReportsOfExamsThatAStationJoinsStayInSight) {
