@@ -636,6 +636,10 @@ TEST_F(AdministratorDayTest, TwoUsersBecomeOneAndNothingOfEitherIsLost) {
       << "neither could log in any more";
   const auto merges = users.GetScheduledUpdateOperations(10);
   ASSERT_EQ(merges.size(), 1U);
+  Execute(
+      "CREATE TRIGGER MEANWHILE FOR FORMERPERSONNAMES AFTER INSERT AS BEGIN"
+      " INSERT INTO STUDYPLAYERLIST (INTERNALSTUDYID, PLAYERTYPE, USERID) VALUES (1, 2, " +
+      of_old + "); END");
   // The queue says who is merged, not the caller.
   EXPECT_EQ(users.DoMergeOperation(smith, 1, merges[0].OperationID).ErrorMessage, "");
   EXPECT_FALSE(users.UpdateOperationsExist());
@@ -675,8 +679,9 @@ TEST_F(AdministratorDayTest, TwoUsersBecomeOneAndNothingOfEitherIsLost) {
       << "one choice for each";
   EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYPLAYERLIST P JOIN USERLIST U ON U.USERID = P.USERID"
                    " WHERE U.USERNAME = 'smith' AND U.GROUPID = P.GROUPID"),
-            2)
-      << "the user's group sees the study, which names the user once in each role";
+            3)
+      << "the user's group sees the study, which names the user once in each role, also in one that"
+         " has come meanwhile";
   EXPECT_EQ(Number("SELECT SUM(SHORTCUTKEY) FROM SHORTCUTS WHERE USERID = " + of_smith),
             70 + 80 + 91)
       << "each key does one thing";

@@ -379,10 +379,14 @@ TEST_F(UserRecordsTest, ExamsGoOnToNameAUserWhoIsGoneByTheLastName) {
   TUserInfo user = admin.GetUser(smith_id);
   user.LastName = "Smythe";
   ASSERT_EQ(Save(admin, user), TDBResultStatus::dbrsSuccess);
+  Execute(  // for physicians with thousands of exams it takes seconds
+      "CREATE TRIGGER MEANWHILE FOR USERLIST AFTER DELETE POSITION 9 AS BEGIN"
+      " INSERT INTO STUDYPLAYERLIST (INTERNALSTUDYID, PLAYERTYPE, LASTNAME, USERID)"
+      " VALUES (1, 0, OLD.LASTNAME, OLD.USERID); END");
   ASSERT_EQ(admin.DeleteUserInfo({smith_id}).Status, TDBResultStatus::dbrsSuccess);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYPLAYERLIST WHERE LASTNAME = 'Smythe'"
                    " AND USERID IS NULL AND GROUPID IS NULL"),
-            1);
+            2);
 }
 
 TEST_F(UserRecordsTest, DeletingUsersNeedsTheRight) {
