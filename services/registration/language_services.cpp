@@ -80,10 +80,12 @@ class TPatientDefaultLanguagesService : public TZRSecureRemoteADODataModule,
 
   TDBPostResultInfo PostPatientDefaultLanguages(
       const TLanguageListInfo& ALanguageListInfo) override {
-    TLanguageListInfo languages = ALanguageListInfo;
-    const TLanguageListInfo stored = ReadLanguages();
-    language_lists.Update(SessionGUID(), languages, stored);
-    const TDBPostResultInfo result = WriteScope([&](TDBPostResultInfo&) {
+    TLanguageListInfo stored;
+    const TDBPostResultInfo result = WriteBesideOthers([&](TDBPostResultInfo&) {
+      Value<int>(*this, "SELECT FIRST 1 1 FROM LANGUAGES ORDER BY ID WITH LOCK");
+      stored = ReadLanguages();
+      TLanguageListInfo languages = ALanguageListInfo;
+      language_lists.Update(SessionGUID(), languages, stored);
       for (const TLanguageInfo& language : std::as_const(languages)) {
         Execute(*this, {"UPDATE LANGUAGES SET DISPLAYINGUI = ? WHERE ID = ?", language.DisplayInGUI,
                         language.ID});

@@ -38,15 +38,16 @@ class TServiceTasksService : public TZRSecureRemoteADODataModule, public IServic
     return tasks;
   }
 
-  // Two who save at once, in whatever order their forms show the tasks, would otherwise wait for
-  // each other. Callers may leave out single ones.
+  // Of two who save at once, the second one waits, and then sees what the first one has changed.
+  // Callers may leave out single tasks.
   TDBPostResultInfo PostServiceTasks(const TServiceTaskInfoList& ServiceTaskList) override {
-    TServiceTaskInfoList tasks = ServiceTaskList;
-    std::erase_if(tasks.Elements(), [](const RecordPointer& task) { return !task.Get(); });
-    const TServiceTaskInfoList stored = ReadTasks();
-    task_lists.Update(SessionGUID(), tasks, stored);
-    tasks = Sorted(std::move(tasks), &TServiceTaskInfo::Name);
+    TServiceTaskInfoList stored;
     const TDBPostResultInfo result = WriteBesideOthers([&](TDBPostResultInfo&) {
+      Value<int>(*this, "SELECT FIRST 1 1 FROM SERVICETASKS ORDER BY TASKNAME WITH LOCK");
+      stored = ReadTasks();
+      TServiceTaskInfoList tasks = ServiceTaskList;
+      std::erase_if(tasks.Elements(), [](const RecordPointer& task) { return !task.Get(); });
+      task_lists.Update(SessionGUID(), tasks, stored);
       for (const TServiceTaskInfo& task : std::as_const(tasks)) {
         Execute(*this, {"UPDATE SERVICETASKS SET STARTTIME = ?, FREQ = ? WHERE TASKNAME = ?",
                         task.StartTime, task.Frequency, task.Name});

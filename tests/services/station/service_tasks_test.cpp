@@ -6,6 +6,7 @@
 #include "contract/service_tasks_service.h"
 #include "foundation/dates.h"
 #include "services/station/scheduled_work.h"
+#include "tests/services/during_change.h"
 #include "tests/services/service_test.h"
 #include "tests/support/at_once.h"
 #include "tests/support/time_zone.h"
@@ -112,6 +113,16 @@ TEST_F(ServiceTasksTest, AnOlderScheduleKeepsWhatAColleagueHasPlanned) {
     EXPECT_EQ(service.PostServiceTasks(changed).ErrorMessage, "");
     EXPECT_EQ(colleague.GetServiceTasks()[task].Frequency, frequency);
   }
+
+  // And at the same moment.
+  DuringChange("UPDATE SERVICETASKS SET FREQ = 6 WHERE TASKNAME = 'AUTO DELETE'", [&] {
+    TServiceTaskInfoList changed = service.GetServiceTasks();
+    EXPECT_EQ(changed[0].Name, "AUTO DELETE");
+    changed[1].Frequency = 4;
+    EXPECT_EQ(service.PostServiceTasks(changed).ErrorMessage, "");
+  });
+  EXPECT_EQ(colleague.GetServiceTasks()[0].Frequency, 6);
+  EXPECT_EQ(colleague.GetServiceTasks()[1].Frequency, 4);
 }
 
 TEST_F(ServiceTasksTest, TasksTellHowTheyWent) {
