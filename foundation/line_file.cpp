@@ -9,8 +9,10 @@
 #include <array>
 #include <cerrno>
 #include <charconv>
+#include <chrono>
 #include <string>
 #include <system_error>
+#include <thread>
 
 namespace station {
 namespace {
@@ -91,7 +93,10 @@ FileHandle TZRFileAppender::LockAgainstProcesses() const {
   const std::filesystem::path folder =
       file_name_.has_parent_path() ? file_name_.parent_path() : ".";
   FileHandle lock(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-  ::flock(lock.Get(), LOCK_EX);
+  // Somebody else may hold the folder for good, which mustn't keep the whole program waiting.
+  for (int i = 0; i < 100 && ::flock(lock.Get(), LOCK_EX | LOCK_NB) != 0; ++i) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  }
   return lock;
 }
 

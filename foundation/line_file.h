@@ -44,7 +44,7 @@ class TZRFileAppender {
   bool LookAgain();
 
   // For moving a file of this folder away, and for following one: waits for other processes that do
-  // so, and keeps them waiting as long as the result is held.
+  // so, for a second at most, and keeps them waiting as long as the result is held.
   FileHandle LockAgainstProcesses() const;
 
   // The number that a log's first line holds: that of the backup written before the file began.

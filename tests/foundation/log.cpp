@@ -188,7 +188,9 @@ TEST_F(LogTest, TwoProcessesShareALog) {
   EXPECT_EQ(line_count, 2 * kLines);
 }
 
+// Also where somebody else keeps the folder locked, as the station does with its database's.
 TEST_F(LogTest, GoesOnWhenItsFileIsMovedAway) {
+  const FileHandle held = TZRFileAppender(file).LockAgainstProcesses();
   LogMsg("One", false);
   fs::rename(file, folder / "moved.log");
   std::this_thread::sleep_for(std::chrono::milliseconds(1100));
