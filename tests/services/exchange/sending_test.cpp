@@ -18,6 +18,7 @@
 #include "foundation/text.h"
 #include "host/server_connection.h"
 #include "platform/rpc/exceptions.h"
+#include "services/exchange/object_router.h"
 #include "tests/services/during_change.h"
 #include "tests/services/worklist/worklist_test.h"
 #include "tests/support/at_once.h"
@@ -945,6 +946,34 @@ TEST_F(SendingTest, ImagesThatMoveBeforeTheyAreSentOnGoWhereTheirNewStudyGoes) {
   EXPECT_EQ(Number(waiting), 1) << "nobody can send it";
   Execute("UPDATE GENERALSERIES SET STUDYINSTANCEUID = :STUDY", {{"STUDY", Uid(2)}});
   EXPECT_EQ(Number(waiting), 1) << "the former study waits for nothing";
+}
+
+TEST_F(SendingTest, ImagesThatMoveWhileOthersAreSentOnGoWhereTheirNewStudyGoes) {
+  for (const int study : {2, 3}) AddStudy(study, "P1", {});
+  Execute("UPDATE PATIENTSTUDY SET INSTITUTIONNAME = IIF(STUDYINSTANCEUID = :STUDY, 'X', 'Y')",
+          {{"STUDY", Uid(2)}});
+  Insert("ROUTINGLIST", {{"ROUTINGRULEID", 1}, {"RULEID", "1"}, {"INSTITUTIONNAME", "Y"}});
+  Insert("ROUTINGDESTINATIONMAP", {{"ROUTINGDESTINATIONID", 1},
+                                   {"RULEID", "1"},
+                                   {"DESTINATIONNAME", "Clinic"},
+                                   {"DESTINATIONTYPE", 0}});
+  Insert("GENERALSERIES", {{"SERIESINSTANCEUID", "2.1"}, {"STUDYINSTANCEUID", Uid(2)}});
+  Insert("SERIESOBJECTS", {{"SOPINSTANCEUID", "2.1.1"}, {"SERIESINSTANCEUID", "2.1"}});
+  Insert("TRANSMITSTUDYLIST", {{"SERVICEID", 7}, {"STUDYINSTANCEUID", Uid(1)}});
+  for (const auto& [image, study] : {std::pair("1.1.1", 1), {"2.1.1", 2}}) {
+    Insert("ROUTINGOBJECTQUEUE", {{"SOPINSTANCEUID", image}, {"STUDYINSTANCEUID", Uid(study)}});
+  }
+  DuringChange("UPDATE TRANSMITSTUDYLIST SET PRIORITY = 5", [&] {
+    const std::jthread user([] {
+      std::this_thread::sleep_for(std::chrono::milliseconds(150));
+      Execute("UPDATE GENERALSERIES SET STUDYINSTANCEUID = :STUDY WHERE SERIESINSTANCEUID = '2.1'",
+              {{"STUDY", Uid(3)}});
+    });
+    RouteObjects(ServerConnection());
+  });
+  RouteObjects(ServerConnection());
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM TRANSMITLIST"), 2);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM ROUTINGOBJECTQUEUE"), 0);
 }
 
 TEST_F(SendingTest, AStationIsSentToWithinItsHoursUnlessItIsUrgent) {
