@@ -4,8 +4,15 @@
 #include <string>
 
 #include "host/server_connection.h"
+#include "platform/exceptions.h"
 
 namespace station {
+
+// An object's study was corrected while the object was made ready for another station, which has to
+// hear of that first.
+struct EStudyCorrected : EStationError {
+  using EStationError::EStationError;
+};
 
 // Connects to another station, which must have the same key as this one.
 TZRServerConnectionImpl ConnectToPeer(const std::string& url);

@@ -421,8 +421,8 @@ class TReplicationService : public TZRSecureRemoteADODataModule, public IReplica
   // station that hasn't heard of that would take it for an object whose device uses UIDs again.
   void CheckIsUnchanged(const std::string& uid, int service) {
     if (Value<std::string>(*this, {kNewCorrectionSql, uid, service})) {
-      throw EROException("The study of " + uid +
-                         " was corrected, which has to be known there first");
+      throw EStudyCorrected("The study of " + uid +
+                            " was corrected, which has to be known there first");
     }
   }
 

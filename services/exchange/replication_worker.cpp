@@ -23,7 +23,7 @@
 namespace station {
 namespace {
 
-constexpr int kFailed = -1, kDone = 2;
+constexpr int kFailed = -1, kWaiting = 0, kDone = 2;
 constexpr int kOwnNumber = 1;
 
 StringArray EmptyList() {
@@ -60,11 +60,13 @@ class StudyDelivery {
       Send(corrections_, 1);
     }
     // With images that can't be read, a study waits for some minutes, and keeps no other one back.
+    // One that was corrected meanwhile has its turn again at once.
     const bool is_parked = has_unreadable_ && !is_refused_;
-    const int status = failed_.empty() ? kDone : kFailed;
+    const bool is_next = is_corrected_ && !has_unreadable_ && !is_refused_;
+    const int status = failed_.empty() ? kDone : is_next ? kWaiting : kFailed;
     queue.SetReplicationStatus(study_.StudyInstanceUID, study_.ServiceID, status, is_parked, sent_,
                                failed_, EmptyList());
-    return failed_.empty() || is_parked;
+    return failed_.empty() || is_parked || is_next;
   }
 
  private:
@@ -90,11 +92,13 @@ class StudyDelivery {
             is_tried && service.ReplicateObject(study_.StudyInstanceUID, uid, "", study_.Priority,
                                                 own_title, study_.AETitle, study_.DestinationURL,
                                                 study_.BurnPS, study_.CustomScript, error);
+      } catch (const EStudyCorrected&) {
+        gives_up_ = is_corrected_ = true;
       } catch (const std::exception& failure) {  // the others would fail as well
         gives_up_ = true;
         error = PeerFailure(failure);
       }
-      if (is_tried && !is_sent) {
+      if (is_tried && !is_sent && !is_corrected_) {
         const bool is_unreadable = error.empty() && !study_.DestinationURL.empty();
         (is_unreadable ? has_unreadable_ : is_refused_) = true;
         LogMsgFmt("Replication - %s stays: %s", uid, error);
@@ -106,7 +110,8 @@ class StudyDelivery {
 
   const TReplicationStudyInfo& study_;
   StringArray corrections_ = EmptyList(), objects_ = EmptyList();
-  std::atomic<bool> gives_up_ = false, has_unreadable_ = false, is_refused_ = false;
+  std::atomic<bool> gives_up_ = false, has_unreadable_ = false, is_refused_ = false,
+                    is_corrected_ = false;
   std::mutex mutex_;  // guards:
   StringArray sent_ = EmptyList(), failed_ = EmptyList();
 };
@@ -126,7 +131,12 @@ bool SendCopies(const ServiceConnection& station) {
   bool is_completed = false;
   for (const TReplicationStudyInfo& study : queue.FetchStudies(10, 100)) {
     if (resting.contains(study.ServiceID)) continue;
-    (StudyDelivery(study).Run(queue) ? served : failed).insert(study.ServiceID);
+    try {
+      (StudyDelivery(study).Run(queue) ? served : failed).insert(study.ServiceID);
+    } catch (const EStationError& failure) {
+      // Somebody has just moved some of its images to another study, for example.
+      LogMsgFmt("Replication - Study %s waits: %s", study.StudyInstanceUID, failure.what());
+    }
   }
   queue.ProcessReplicationQueue(100, is_completed);
   for (const int service : failed) resting[service] = Clock::now();
