@@ -250,9 +250,11 @@ void TakeOthersChanges(const std::string& session_guid, const TSeriesRecord& sto
   form.InternalStudyID = study;
 }
 
-// Whether the ID is by now a former one of another patient. A form that was open meanwhile must not
-// take it back: images that still come under it would go to the wrong patient.
+// Whether the patient was merged, or the ID is by now a former one of another patient. A form that
+// was open meanwhile must not take it back: images that still come under it would go to the wrong
+// patient.
 bool IsMerged(DbClient& db, const TPatientRecord& patient) {
+  if (PresentPatientKey(db, patient.InternalPatientID) != patient.InternalPatientID) return true;
   return Value<int>(
              db, {"SELECT FIRST 1 1 FROM PATIENTIDHISTORY H"
                   " JOIN PATIENTMODULE P ON P.INTERNALPATIENTID = H.INTERNALPATIENTID"

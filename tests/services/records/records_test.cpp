@@ -368,11 +368,15 @@ TEST_F(RecordsTest, AFormBringsNoStudyBack) {
 }
 
 TEST_F(RecordsTest, AFormDoesNotUndoTheMergeOfItsPatient) {
-  const TPatientRecord form = *records.GetDetailedPatientRecordWithInternalPatID(patient);
+  TPatientRecord form = *records.GetDetailedPatientRecordWithInternalPatID(patient);
   const TDetailedPatientRecord other = Save(TPatientRecord());
   records.MergePatientRecords("", patient, other.InternalPatientID);
-  EXPECT_THAT([&] { Save(form); },
-              ThrowsMessage<std::exception>(HasSubstr("The patient has been deleted or merged.")));
+  for (const std::string& id : {form.PatientID, std::string("CORRECTED")}) {
+    form.PatientID = id;
+    EXPECT_THAT([&] { Save(form); },
+                ThrowsMessage<std::exception>(HasSubstr("The patient has been deleted or merged.")))
+        << id;
+  }
 }
 
 TEST_F(RecordsTest, StudiesThatAreReadTogetherHaveOneStatus) {
