@@ -321,6 +321,9 @@ TEST_F(RoomTest, AFileThatAnObjectHasByAnotherPathStays) {
   AddStoredStudy(1, 1);
   CoVolumeProviderService(FrontEnd()).Add("SAME", folder_.Path().string() + "/", 0, "", "", 0);
   Execute("EXECUTE PROCEDURE DELETE_FILE('1.4.1', 'SAME', '\\images\\1.dcm')");
+  for (const std::string name : {"\\images/1.dcm", "\\images\\1.DCM"}) {  // of other objects
+    Execute("EXECUTE PROCEDURE DELETE_FILE('1.4.2', 'DISK', '" + name + "')");
+  }
   while (!DeleteQueuedFiles(ServerConnection())) continue;
   EXPECT_TRUE(std::filesystem::exists(File(1)));
   EXPECT_EQ(Number("SELECT COUNT(*) FROM FILEDELETEQUEUE"), 0);
