@@ -119,7 +119,7 @@ void Place(TZRDicomObject& object, const std::string& volume_id, const std::stri
   if (!refusal.empty()) {
     if (!PlaceRefusal(object, instance.FileName()).empty()) throw EDicomScript(wish + refusal);
     LogMsgFmt("TDicomReceiveModule - %s", wish + refusal);
-  } else {
+  } else if (!file.empty()) {
     instance.SetFileName(file);
   }
   if (!volume_id.empty() && !GlobalDICOMFileSystem().GetVolumeByID(volume_id)) {

@@ -1023,6 +1023,8 @@ TEST_F(ReceiveTest, ScriptsChangeOrSkipAndNeverLoseAnObject) {
       {"leaves the volume", "begin MyDicomObject.SetRelativeFileName('\\..\\..\\x.dcm') end.",
        "DOE^JANE"},
       {"names a folder", "begin MyDicomObject.SetRelativeFileName('\\ward\\') end.", "DOE^JANE"},
+      {"finds nothing to name it by", "begin MyDicomObject.SetRelativeFileName('') end.",
+       "DOE^JANE"},
       {"has a name too long for the database",
        "begin MyDicomObject.SetRelativeFileName(StringOfChar('x', 150) + '\\' +"
        " StringOfChar('x', 150)) end.",
@@ -1041,8 +1043,8 @@ TEST_F(ReceiveTest, ScriptsChangeOrSkipAndNeverLoseAnObject) {
     EXPECT_EQ(result.StoreStatus, kStored) << what << ": " << result.Message;
     EXPECT_EQ(StoredName(image.SOPInstanceUID()), name) << what;
   }
-  EXPECT_EQ(Number("SELECT COUNT(*) FROM SERIESOBJECTS"), 12);
-  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTMODULE"), 12);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM SERIESOBJECTS"), 13);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTMODULE"), 13);
   EXPECT_EQ(ReadFileSize(outside), 1);
 
   // Nor one whose header comes first.
