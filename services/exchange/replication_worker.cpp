@@ -23,7 +23,7 @@
 namespace station {
 namespace {
 
-constexpr int kFailed = -1, kWaiting = 0, kDone = 2;
+constexpr int kFailed = -1, kDone = 2;
 constexpr int kOwnNumber = 1;
 
 StringArray EmptyList() {
@@ -60,13 +60,12 @@ class StudyDelivery {
       Send(corrections_, 1);
     }
     // With images that can't be read, a study waits for some minutes, and keeps no other one back.
-    // One that was corrected meanwhile has its turn again at once.
+    // Nor does one that was corrected meanwhile, whose turn comes again behind them.
     const bool is_parked = has_unreadable_ && !is_refused_;
-    const bool is_next = is_corrected_ && !has_unreadable_ && !is_refused_;
-    const int status = failed_.empty() ? kDone : is_next ? kWaiting : kFailed;
+    const int status = failed_.empty() ? kDone : kFailed;
     queue.SetReplicationStatus(study_.StudyInstanceUID, study_.ServiceID, status, is_parked, sent_,
                                failed_, EmptyList());
-    return failed_.empty() || is_parked || is_next;
+    return failed_.empty() || is_parked || (is_corrected_ && !is_refused_);
   }
 
  private:
