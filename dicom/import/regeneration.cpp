@@ -110,6 +110,8 @@ void RecordFound(DbConnection& connection, const FoundFile& file, TZRDicomObject
           .Execute({{"DAY", file.last_modified},
                     {"SENDER", TrimAndTruncate(sender, 16)},
                     {"STUDY", recorded.internal_study_id}});
+      // Index statistics are renewed by how many keys were drawn, and this study has its old one.
+      DbStatement(connection, "SELECT GEN_ID(MEASUREDSTUDIES, -1) FROM RDB$DATABASE").Open();
     }
   } catch (const EDiscardObject&) {
     return whole.Commit();

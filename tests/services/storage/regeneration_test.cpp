@@ -15,6 +15,7 @@
 #include "foundation/config/config_main.h"
 #include "foundation/config/system_settings.h"
 #include "foundation/text.h"
+#include "host/index_statistics.h"
 #include "tests/services/service_test.h"
 #include "tests/support/ct_image.h"
 #include "tests/support/documents.h"
@@ -125,7 +126,14 @@ TEST_F(RegenerationTest, AllRowsComeBackWithTheirKeysAndNothingIsSentAgain) {
   StartupHandler();
   AddVolume();
   ASSERT_EQ(Number("SELECT COUNT(*) FROM PATIENTMODULE"), 0);
+  Regenerate(Now() + 1);  // takes in nothing, as in its first seconds
+  UpdateIndexStatistics();
   Regenerate();
+  if (IndexStatisticsAreOutdated()) UpdateIndexStatistics();
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM RDB$INDICES WHERE RDB$INDEX_NAME = 'INTEG_1587'"
+                   " AND ROUND(1 / NULLIF(RDB$STATISTICS, 0)) = 3"),
+            1)
+      << "or a large station takes days to come back";
   StringArray errors;
   EXPECT_EQ(Processed(errors), objects.size());
   EXPECT_THAT(errors, testing::ElementsAre(HasSubstr("broken.dcm")));
