@@ -67,6 +67,9 @@ void FillPixels(TZRDicomImage& image, const Binary& media) {
 Binary MakeObject(const NewImage& values, const std::string& modality, const Binary& media) {
   const auto image = CreateNewImage(values);
   FillPixels(*image, media);
+  // For an exam without a date, which no list of a day would show.
+  image->StudyAttribute.StudyDate = image->SeriesObjectAttribute.InstanceCreationDate();
+  image->StudyAttribute.StudyTime = image->SeriesObjectAttribute.InstanceCreationTime();
   image->SeriesAttribute.Modality = modality.empty() ? "US" : modality;
   image->SeriesAttribute.SetSeriesNumber(1);
   image->SeriesObjectAttribute.LossyImageCompression = "01";

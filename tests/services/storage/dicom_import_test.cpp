@@ -61,6 +61,7 @@ TEST_F(DicomImportTest, AVideoIsStoredAndComesBackAsAFile) {
             1);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM SERIESOBJECTSFRAMES"), 0);
   EXPECT_EQ(Text("SELECT MODALITY FROM GENERALSERIES"), "US");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE STUDYDATETIME > CURRENT_DATE - 1"), 1);
   const Answer answer = Show(uid, 7);
   EXPECT_NEAR(answer.Gray(100, 100), GrayOf(7), 4) << answer.error.ErrorString;
   EXPECT_EQ(answer.CineDuration, 400);
@@ -73,8 +74,10 @@ TEST_F(DicomImportTest, AVideoIsStoredAndComesBackAsAFile) {
   Execute("UPDATE GROUPLIST SET ACCESSTYPE = 1 WHERE GROUPNAME = 'GUEST'");
   EXPECT_EQ(CoDICOMImportService(LogIn("GUEST")).GetMediaFile(uid), "") << "of somebody else's";
 
-  // Once more it is another object of the series.
+  // Once more it is another object of the series, which says nothing of when the exam was.
+  Execute("UPDATE PATIENTSTUDY SET STUDYDATETIME = '2024-02-01'");
   EXPECT_EQ(Import(video, "/../odd"), "");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE STUDYDATETIME = '2024-02-01'"), 1);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM SERIESOBJECTS WHERE FILEEXISTS = 'Y'"), 2);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM GENERALSERIES"), 1);
 }
