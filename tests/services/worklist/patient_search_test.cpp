@@ -25,7 +25,7 @@ class PatientSearchTest : public WorklistTest {
     AddPatient("P2",
                {{"FAMILYNAME", "Muller"}, {"BIRTHDATE", YearsBefore(today, 18)}, {"SEX", "M"}});
     AddPatient("X3", {{"FAMILYNAME", "Smith"}, {"ACCOUNTNUMBER", "P77"}});
-    AddStudy(1, "P1", {{"STUDYDATETIME", "2024-01-01"}});
+    AddStudy(1, "P1", {{"STUDYDATETIME", "2024-01-01 18:00"}});
     AddStudy(2, "P1", {{"STUDYDATETIME", "2024-03-01"}});
     AddStudy(3, "P2", {{"STUDYDATETIME", "2024-02-01"}});
     AddStudy(4, "X3", {{"STUDYDATETIME", "2024-02-01"}, {"STATUSORDER", 70}});  // cancelled
@@ -228,10 +228,10 @@ TEST_F(PatientSearchTest, ListsPatientsByTheirLatestStudyAndRecord) {
   TPatientListQueryInfo wanted;
   EXPECT_THAT(List(wanted), ElementsAre("P1", "P2"));
   EXPECT_EQ(list_.PatientRecordInfoList[0].StudyDateTime, EncodeDate(2024, 3, 1));
-  wanted.StudyDateEnd = EncodeDate(2024, 2, 15);
+  wanted.StudyDateEnd = EncodeDate(2024, 1, 1);
   wanted.Gender = "F";
   EXPECT_THAT(List(wanted), ElementsAre("P1"));
-  EXPECT_EQ(list_.PatientRecordInfoList[0].StudyDateTime, EncodeDate(2024, 1, 1));
+  EXPECT_EQ(list_.PatientRecordInfoList[0].StudyDateTime, EncodeDate(2024, 1, 1) + 0.75);
 
   wanted = {};
   wanted.AgeStart = wanted.AgeEnd = 18;  // P2 has become so today
