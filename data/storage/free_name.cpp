@@ -2,17 +2,19 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <utility>
 
 #include "data/storage/dicom_file_system.h"
 #include "foundation/guid.h"
 
 namespace station {
 
+std::string NewFileName(std::string name) {
+  return name.insert(std::min(name.rfind('.'), name.size()), "_" + CreateGUIDStr());
+}
+
 std::string FreeFileName(std::string name) {
-  if (GlobalDICOMFileSystem().IsNameTaken(name)) {
-    name.insert(std::min(name.rfind('.'), name.size()), "_" + CreateGUIDStr());
-  }
-  return name;
+  return GlobalDICOMFileSystem().IsNameTaken(name) ? NewFileName(std::move(name)) : name;
 }
 
 std::string PlainFileName(std::string name) {

@@ -111,14 +111,16 @@ bool HoldsAnother(DbConnection& connection, const std::string& file, const std::
 }
 
 // Stores the object where the script wants it. If it can't lie there, it stays where it is without
-// that: what else the script does, such as to say whose the image is, counts all the same.
+// that: what else the script does, such as to say whose the image is, counts all the same. Another
+// station of the database may just have given the name that the object has.
 void Place(TZRDicomObject& object, const std::string& volume_id, const std::string& file) {
   auto& instance = object.SeriesObjectAttribute;
   const std::string wish = "The script wants the object stored in " + volume_id + " " + file + ", ";
   const std::string refusal = PlaceRefusal(object, file);
   if (!refusal.empty()) {
-    if (!PlaceRefusal(object, instance.FileName()).empty()) throw EDicomScript(wish + refusal);
     LogMsgFmt("TDicomReceiveModule - %s", wish + refusal);
+    const std::string present = instance.FileName();
+    if (!PlaceRefusal(object, present).empty()) instance.SetFileName(NewFileName(present));
   } else if (!file.empty()) {
     instance.SetFileName(file);
   }

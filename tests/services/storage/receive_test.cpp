@@ -946,6 +946,22 @@ TEST_F(ReceiveTest, ImagesThatComeTogetherGetFilesOfTheirOwn) {
   EXPECT_EQ(Text("SELECT LIST(PATIENTID) FROM PATIENTMODULE"), "N1") << "whose the script says";
 }
 
+TEST_F(ReceiveTest, AnImageIsWhoseTheScriptSaysAlsoIfAnotherStationJustTakesItsName) {
+  const CTImage other{.PatientID = "P2", .StudyInstanceUID = "1.9", .SeriesInstanceUID = "1.9.1"};
+  ASSERT_EQ(Receive(Bytes(*other.Make())).StoreStatus, kStored);
+  Execute(
+      "CREATE TRIGGER MEANWHILE FOR SERIESOBJECTS AFTER INSERT AS BEGIN"
+      " UPDATE SERIESOBJECTS SET LOCALFILEID = NEW.LOCALFILEID WHERE SOPINSTANCEUID = '1.9.1.1'; "
+      "END");
+  Execute(
+      "UPDATE RECEIVESERVICE SET CUSTOMSCRIPT ="
+      " 'begin MyDicomObject.WriteTagString($0010, $0020, ''N1'');"
+      " MyDicomObject.SetRelativeFileName(''same.dcm'') end.'");
+  ASSERT_EQ(Receive(Bytes(*CTImage().Make())).StoreStatus, kStored);
+  EXPECT_EQ(Text("SELECT LIST(PATIENTID) FROM PATIENTMODULE"), "P2,N1");
+  EXPECT_EQ(Number("SELECT COUNT(DISTINCT LOCALFILEID) FROM SERIESOBJECTS"), 2);
+}
+
 TEST_F(ReceiveTest, AStationThatSendsAHeaderSaysWhereItsFileShallLie) {
   TStoreResult result;
   const auto place = [&](int number, const std::string& wanted) {
