@@ -665,7 +665,7 @@ TEST_F(ObjectStorageTest, NoCopyOvertakesTheCorrectionOfItsStudy) {
             .ReplicateObject("1.2.3.1", ct_.SOPInstanceUID(), "", 0, "TOLVANE", "OTHER",
                              "127.0.0.1:1", false, "", error);
       },
-      ThrowsMessage<EROException>(HasSubstr("was corrected")));
+      ThrowsMessage<EStationError>(HasSubstr("was corrected")));
 }
 
 TEST_F(ObjectStorageTest, ADeletedSeriesForgetsWhatUsersHaveEmptied) {
