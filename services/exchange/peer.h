@@ -4,14 +4,14 @@
 #include <string>
 
 #include "host/server_connection.h"
-#include "platform/exceptions.h"
+#include "platform/rpc/exceptions.h"
 
 namespace station {
 
 // An object's study was corrected while the object was made ready for another station, which has to
 // hear of that first.
-struct EStudyCorrected : EStationError {
-  using EStationError::EStationError;
+struct EStudyCorrected : EROException {
+  using EROException::EROException;
 };
 
 // Connects to another station, which must have the same key as this one.
