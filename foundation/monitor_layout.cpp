@@ -145,7 +145,10 @@ bool TZRFormLocationCalculator::IsRectOnDesktop(const TRect& rect, int threshold
 TPoint TZRFormLocationCalculator::GetDisplacementToBringRectOnDesktop(const TRect& rect,
                                                                       int threshold) const {
   if (monitors_.empty()) return {};
-  if (IsRectOnDesktop(rect, threshold)) {
+  // Small windows can't show as much as the threshold.
+  const bool is_whole =
+      std::ranges::any_of(monitors_, [&](const TRect& monitor) { return Contains(monitor, rect); });
+  if (is_whole || IsRectOnDesktop(rect, threshold)) {
     LogMsg(
         "TZRFormLocationCalculator.GetDisplacementToBringRectOnDesktop - Form is on valid "
         "location");

@@ -53,6 +53,8 @@ TEST(FormLocationCalculator, BringsWindowsBackOntoAMonitor) {
       {{first, second}, {3900, 50, 4100, 250}, {3640, 50, 3840, 250}},
       // The corner is as far from both monitors, but the window lies on the second.
       {{first, second}, {1920, 1000, 2220, 1200}, {1920, 880, 2220, 1080}},
+      // A narrow window, whose corner is nearer to the edges of the lower monitor beside it.
+      {{first, {1920, 0, 3840, 2160}}, {1930, 1100, 2080, 1700}, {1930, 1100, 2080, 1700}},
       {{}, {5000, 5000, 5100, 5100}, {5000, 5000, 5100, 5100}},
   };
   for (const auto& c : cases) {
