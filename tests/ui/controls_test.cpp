@@ -256,12 +256,22 @@ TEST_F(MaskEdit, LosesNothingOfAValueThatOneMaskRefuses) {
 }
 
 TEST_F(MaskEdit, TakesWhatIsTypedFirstAndNumbersInAnyLayout) {
-  edit.setFocus();  // without a click, which would put the cursor in front
-  for (const char digit : std::string("5551234567")) {
-    QKeyEvent key(QEvent::KeyPress, Qt::Key_0 + digit - '0', Qt::NoModifier, QString(digit));
-    QApplication::sendEvent(&edit, &key);
+  const struct {
+    const char *typed, *value;
+  } numbers[] = {{"5551234567", "5551234567"},
+                 {"(555) 123-4567", "5551234567"},
+                 {"555-123-4567 x8901", "55512345678901"}};
+  for (const auto& [typed, value] : numbers) {
+    SCOPED_TRACE(typed);
+    edit.SetValue({});
+    other.setFocus();
+    edit.setFocus();  // without a click, which would put the cursor in front
+    for (const char c : std::string(typed)) {
+      QKeyEvent key(QEvent::KeyPress, c, Qt::NoModifier, QString(c));
+      QApplication::sendEvent(&edit, &key);
+    }
+    EXPECT_EQ(edit.Value().toStdString(), value);
   }
-  EXPECT_EQ(edit.Value(), "5551234567");
 
   for (const char* number : {"555 123 4567", "(555) 123-4567", "555.123.4567", "5551234567"}) {
     SCOPED_TRACE(number);
