@@ -179,6 +179,23 @@ TEST_F(TwoStationsTest, StudiesThatCantBeReadKeepNoOthersBack) {
   EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(60));
 }
 
+// Its image came just then and is queued under the former study. It has to wait for the corrections
+// of the present one.
+TEST_F(TwoStationsTest, AStudyThatWasMergedKeepsNoOthersBack) {
+  first_.Start();
+  Store(first_, {.StudyInstanceUID = "1.2.3.1", .SeriesInstanceUID = "1.2.3.1.1"});
+  first_.Stop(SIGTERM);
+  first_.Change("UPDATE PATIENTMODULE SET FAMILYNAME = 'SMITH'");
+  first_.Change(
+      "UPDATE REPLICATIONOBJECTQUEUE SET STUDYINSTANCEUID = '1.2.3.0' WHERE CORRECTEDROWS IS NULL");
+  first_.Change("DELETE FROM REPLICATIONSTUDYQUEUE");
+  first_.Change(
+      "INSERT INTO REPLICATIONSTUDYQUEUE (STUDYINSTANCEUID, SERVICEID, STATUS, NUMFAILURES,"
+      " PRIORITY) VALUES ('1.2.3.0', 7, 0, 0, 20)");
+  Exchange();
+  EXPECT_THAT(second_.Read(kObjects), testing::HasSubstr("SMITH 1"));
+}
+
 // With a script, each copy that comes is a new version: two such stations would go on for ever.
 TEST_F(TwoStationsTest, ANewVersionIsSentOnToAllButWhomItComesFrom) {
   for (const char* sql :
