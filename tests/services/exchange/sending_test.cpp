@@ -963,14 +963,15 @@ TEST_F(SendingTest, ImagesThatMoveWhileOthersAreSentOnGoWhereTheirNewStudyGoes) 
   for (const auto& [image, study] : {std::pair("1.1.1", 1), {"2.1.1", 2}}) {
     Insert("ROUTINGOBJECTQUEUE", {{"SOPINSTANCEUID", image}, {"STUDYINSTANCEUID", Uid(study)}});
   }
-  DuringChange("UPDATE TRANSMITSTUDYLIST SET PRIORITY = 5", [&] {
-    const std::jthread user([] {
-      std::this_thread::sleep_for(std::chrono::milliseconds(150));
-      Execute("UPDATE GENERALSERIES SET STUDYINSTANCEUID = :STUDY WHERE SERIESINSTANCEUID = '2.1'",
-              {{"STUDY", Uid(3)}});
-    });
-    RouteObjects(ServerConnection());
-  });
+  const LentConnection sender = BorrowConnection(*GetADODBPool());
+  sender->BeginTrans();
+  DbStatement(*sender, "UPDATE TRANSMITSTUDYLIST SET PRIORITY = 5").Execute();
+  std::jthread routing([] { RouteObjects(ServerConnection()); });
+  std::this_thread::sleep_for(std::chrono::milliseconds(300));  // it waits with the first image
+  Execute("UPDATE GENERALSERIES SET STUDYINSTANCEUID = :STUDY WHERE SERIESINSTANCEUID = '2.1'",
+          {{"STUDY", Uid(3)}});
+  sender->CommitTrans();
+  routing.join();
   RouteObjects(ServerConnection());
   EXPECT_EQ(Number("SELECT COUNT(*) FROM TRANSMITLIST"), 2);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM ROUTINGOBJECTQUEUE"), 0);
