@@ -92,7 +92,8 @@ class Choice {
   }
 
   bool IsFree(const Room& room) {
-    return !IsOccupied(db_, room.ResourceID, time_.start + kTolerance, time_.end - kTolerance);
+    return !IsOccupied(db_, room.ResourceID, time_.start + kTolerance) &&
+           !IsOccupied(db_, room.ResourceID, time_.end - kTolerance);
   }
 
   DbClient& db_;

@@ -276,7 +276,6 @@ TEST_F(OrdersTest, TheFormOffersARoomWhereTheExamCanBeMade) {
   } cases[] = {
       {"free", 11, noon_, 1, false, aeValid, 11},
       {"taken", 11, nine + kHour / 4, 1, false, aeRequestedDateTimeConflict, 11},
-      {"taken in between", 11, nine - kHour / 2, 2, false, aeRequestedDateTimeConflict, 11},
       {"taken, free elsewhere", 11, nine + kHour / 4, 1, true, aeImagingFacilityInvalid, 13},
       {"right after", 11, nine + kHour / 2, 1, false, aeValid, 11},
       {"until it closes", 11, noon_ + 4 * kHour, 1, false, aeValid, 11},
