@@ -76,12 +76,12 @@ void LogAppointment(DbClient& db, const Appointment& appointment, const std::str
         {"BLOCKEDREASON", DbValue()}});
 }
 
-bool IsOccupied(DbClient& db, int resource, TDateTime moment) {
+bool IsOccupied(DbClient& db, int resource, TDateTime start, TDateTime end) {
   return Value<int>(db, {"SELECT FIRST 1 1 FROM APPOINTMENTS A"
                          " LEFT JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = A.INTERNALSTUDYID"
                          " WHERE A.RESOURCEID = ? AND A.STARTTIME <= ? AND A.FINISHTIME >= ?"
                          " AND S.STATUSORDER IS DISTINCT FROM ?",
-                         resource, moment, moment, Cancelled()})
+                         resource, end, start, Cancelled()})
       .has_value();
 }
 

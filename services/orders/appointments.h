@@ -29,8 +29,8 @@ void Book(DbClient& db, const Appointment& appointment);
 // Adds a line to the study's history of appointments. An order has neither room nor time.
 void LogAppointment(DbClient& db, const Appointment& appointment, const std::string& room = {});
 
-// Whether the room is taken at that moment.
-bool IsOccupied(DbClient& db, int resource, TDateTime moment);
+// Whether the room is taken at some moment from `start` to `end`.
+bool IsOccupied(DbClient& db, int resource, TDateTime start, TDateTime end);
 
 // The patient's own appointment during a study of this type that would begin at `start`.
 struct TakenRoom {

@@ -64,12 +64,17 @@ class Choice {
   Choice(DbClient& db, const OrderTime& time, std::string modality)
       : db_(db), time_(time), modality_(std::move(modality)) {}
 
-  // Null when none is free. The user may want no warning of rooms that are closed at the time.
+  // Null when all are taken as the exam begins or ends. Only a room that is free all the time can
+  // be booked, so it goes first. The user may want no warning of rooms that are closed at the time.
   const Room* First(const Rooms& rooms) {
     const bool warns =
         Configuration().System().ShowScheduleOutofResourceTimeRangeWarning.GetValue();
-    const Room* found = First(rooms, true);
-    return found || warns ? found : First(rooms, false);
+    for (const bool all_the_time : {true, false}) {
+      const Room* found = First(rooms, true, all_the_time);
+      if (!found && !warns) found = First(rooms, false, all_the_time);
+      if (found) return found;
+    }
+    return nullptr;
   }
 
   // As long as no time is set, the last room that can make the exam stands for all.
@@ -82,18 +87,20 @@ class Choice {
   }
 
  private:
-  const Room* First(const Rooms& rooms, bool hours_count) {
+  const Room* First(const Rooms& rooms, bool hours_count, bool all_the_time) {
     const auto fits = [&](const Room& room) {
-      return CanMake(room, modality_) &&
-             (!time_.counts || ((!hours_count || IsOpen(room, time_)) && IsFree(room)));
+      return CanMake(room, modality_) && (!time_.counts || ((!hours_count || IsOpen(room, time_)) &&
+                                                            IsFree(room, all_the_time)));
     };
     const auto found = std::ranges::find_if(rooms, fits);
     return found == rooms.end() ? nullptr : &*found;
   }
 
-  bool IsFree(const Room& room) {
-    return !IsOccupied(db_, room.ResourceID, time_.start + kTolerance) &&
-           !IsOccupied(db_, room.ResourceID, time_.end - kTolerance);
+  bool IsFree(const Room& room, bool all_the_time) {
+    const TDateTime start = time_.start + kTolerance, end = time_.end - kTolerance;
+    const int key = room.ResourceID;
+    return all_the_time ? !IsOccupied(db_, key, start, end)
+                        : !IsOccupied(db_, key, start, start) && !IsOccupied(db_, key, end, end);
   }
 
   DbClient& db_;

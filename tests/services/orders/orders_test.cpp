@@ -291,6 +291,9 @@ TEST_F(OrdersTest, TheFormOffersARoomWhereTheExamCanBeMade) {
     EXPECT_EQ(check(c.type, c.start, c.hours, c.elsewhere), std::pair(c.error, c.room)) << c.what;
   }
   EXPECT_EQ(check(11, noon_, 1, false, 0).first, aeImagingFacilityInvalid);
+  Execute("UPDATE RESOURCES SET INTERNALFACILITYID = 1 WHERE INTERNALRESOURCEID = 13");
+  EXPECT_EQ(check(11, nine - kHour / 2, 1.5, false), std::pair(aeValid, 13))
+      << "room 11 can't be booked for all that time";
 
   // Administrators refer from every facility, as the form has it.
   for (const auto& [user, error] :
