@@ -166,7 +166,9 @@ TMessageDirectAddressInfoList ReadAddressBook(const std::string& xml) {
                   {"NpiLocation", &TMessageDirectAddressInfo::NPILocation},
                   {"SourceType", &TMessageDirectAddressInfo::SourceType},
                   {"SpecialtyCode", &TMessageDirectAddressInfo::SpecialtyCode}};
-  for (const XMLNode& detail : SelectXMLNodes(document.Root(), ".//DirectAddressDetail")) {
+  const XMLNode details = document.Root().Child("directAddressDetailArray");
+  if (!details) return entries;
+  for (const XMLNode& detail : details.Children()) {
     const std::string address = detail.ChildText("DirectAddress");
     if (address.empty()) continue;
     TMessageDirectAddressInfo& entry = entries.Add();

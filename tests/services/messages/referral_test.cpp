@@ -13,6 +13,7 @@
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
 #include "services/base/rows.h"
+#include "services/messages/direct_addresses.h"
 #include "services/messages/email_message.h"
 #include "tests/services/reports/report_test.h"
 #include "tests/support/http_server.h"
@@ -406,6 +407,20 @@ TEST_F(ReferralTest, TheInBoxIsWorkedOff) {
   EXPECT_THAT(ordered, ElementsAre("BAD", "DOE123", "FULL"));
   EXPECT_EQ(Number("SELECT COUNT(*) FROM REFERRALINBOX"), 2) << "those that were refused wait";
   EXPECT_EQ(Number("SELECT COUNT(*) FROM REFERRALINBOXLOG"), 3);
+}
+
+TEST(AddressBook, HasTheEntriesWithAnAddressInWhateverNamespace) {
+  for (const char* name_space : {"", " xmlns='http://prescriptions.example/v7'"}) {
+    const auto found = ReadAddressBook(
+        "<NCDirectAddressBookScript" + std::string(name_space) +
+        "><result><Status>OK</Status><RowCount>3</RowCount></result><directAddressDetailArray>"
+        "<DirectAddressDetail><LastName>House</LastName></DirectAddressDetail>"
+        "<DirectAddressDetail><DirectAddress>cuddy@direct</DirectAddress>"
+        "<AddressLine1>1 Road</AddressLine1><AddressLine2>Floor 2</AddressLine2>"
+        "</DirectAddressDetail></directAddressDetailArray></NCDirectAddressBookScript>");
+    ASSERT_THAT(found, SizeIs(1)) << name_space;
+    EXPECT_EQ(found[0].DirectAddress + ", " + found[0].Address, "cuddy@direct, 1 Road Floor 2");
+  }
 }
 
 TEST(EmailMessage, ComesBackFromItsColumn) {
