@@ -146,8 +146,8 @@ StringArray PriorSource::FindHere(const TDicomQueryInfo& query) const {
   TSQLSelect search({"SELECT S.STUDYINSTANCEUID FROM WORKLISTDISPLAY S"});
   AddQueryCriteria(search, query);
   search.AddOrder({"S.STUDYDATETIME DESC"});
-  search.AddRowsLimit(100);
-  return Column<StringArray>(db_, search);
+  return FindFirst(db_, search, 100,
+                   [this](const std::string& uid) { return relevant_->DoesStudyMatch(uid); });
 }
 
 // An archive that can't be asked doesn't keep the other sources from being searched.

@@ -24,8 +24,8 @@ constexpr const char* kLinkedPatientsSql = R"(
    WHERE S.STUDYINSTANCEUID = ?)";
 
 // Without a viewer, all that there are.
-StringArray FindStudies(DbClient& db, const IntArray& patients, const TDicomQueryInfo& query,
-                        const Ref<TDetailedUser>& viewer) {
+TSQLSelect StudiesOf(const IntArray& patients, const TDicomQueryInfo& query,
+                     const Ref<TDetailedUser>& viewer) {
   // The people of a study may bring it several times.
   TSQLSelect search(
       {"SELECT DISTINCT S.STUDYINSTANCEUID, S.STUDYDATETIME, S.INTERNALSTUDYID"
@@ -34,8 +34,7 @@ StringArray FindStudies(DbClient& db, const IntArray& patients, const TDicomQuer
   AddQueryCriteria(search, query);
   if (viewer) AddVisibleStudies(search, *viewer, "VISIBLE");
   search.AddOrder({"S.STUDYDATETIME DESC, S.INTERNALSTUDYID"});
-  search.AddRowsLimit(Configuration().System().MaxQueryRecords.GetValue());
-  return Column<StringArray>(db, search);
+  return search;
 }
 
 }  // namespace
@@ -72,10 +71,12 @@ StringArray GetLocalRelevantPriors(DbClient& db, const std::string& study_uid, i
   query.PatientName = query.PatientDOB = query.PatientID = query.PIDIssuer = {};
   const auto add_those_of = [&](const IntArray& patients) {
     if (patients.empty()) return;
-    for (const std::string& found : FindStudies(db, patients, query, viewer)) {
-      if (found == study_uid) continue;
-      if (!relevant.HasGroup() || relevant.DoesStudyMatch(found)) priors.push_back(found);
-    }
+    const StringArray found = FindFirst(
+        db, StudiesOf(patients, query, viewer), Configuration().System().MaxQueryRecords.GetValue(),
+        [&](const std::string& uid) {
+          return uid != study_uid && (!relevant.HasGroup() || relevant.DoesStudyMatch(uid));
+        });
+    priors.insert(priors.end(), found.begin(), found.end());
   };
   add_those_of(Column<IntArray>(db, {kPatientSql, study_uid}));
   if (Configuration().System().EnablePatientLink.GetValue()) {

@@ -19,6 +19,16 @@ std::optional<TZRStudyCharacterization> GetStudyCharacterization(DbClient& db,
                                   .AliasBodyPartID = study["ALIASBODYPARTID"].AsInteger()};
 }
 
+StringArray FindFirst(DbClient& db, const TSQLSelect& search, int most,
+                      const std::function<bool(const std::string& study_uid)>& is_wanted) {
+  StringArray found;
+  for (OpenQuery study(db, search); std::ssize(found) < most && study.Fetch();) {
+    const std::string uid = study[0].AsString();
+    if (is_wanted(uid)) found.push_back(uid);
+  }
+  return found;
+}
+
 RelevantStudies::RelevantStudies(DbClient& db, int model_id, const std::string& reference_study_uid)
     : db_(db), model_(GetMatchingGroupMgr(db, model_id)) {
   if (!model_ || model_->Groups.empty()) return;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <optional>
 #include <string>
 
@@ -11,6 +12,11 @@ namespace station {
 // Returns nothing if there is no such study.
 std::optional<TZRStudyCharacterization> GetStudyCharacterization(DbClient& db,
                                                                  const std::string& study_uid);
+
+// The first studies of a search that are wanted, up to `most`. Others don't count: somebody whose
+// chest is examined every day may have one earlier study of the head.
+StringArray FindFirst(DbClient& db, const TSQLSelect& search, int most,
+                      const std::function<bool(const std::string& study_uid)>& is_wanted);
 
 // Decides which studies are relevant to the one to be read. Reads the rules and that study once.
 class RelevantStudies {

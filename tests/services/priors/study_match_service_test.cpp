@@ -338,6 +338,21 @@ TEST_F(StudyMatchTest, PriorsGoOutByTheRuleAndWaitWhileNobodyTakesThem) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYMATCHJOBS"), 0);
 }
 
+TEST_F(StudyMatchTest, ManyOtherExamsDoNotHideAnOldPrior) {
+  const int model = AddModel("StudyDate:200");
+  AddRule("Local", model, {});
+  for (int number = 101; number <= 200; ++number) {
+    AddStudy(number, "P1",
+             {{"STUDYDATETIME", "2024-05-01"},
+              {"SCHEDULEDMODALITY", "CT"},
+              {"SCHEDULEDBODYPARTEXAMINED", "KNEE"}});
+  }
+  EXPECT_THAT(CoStudyMatchService(LogIn("admin")).GetLocalRelevantPriors(Uid(1), model, 0),
+              ElementsAre(Uid(2), Uid(3)));
+  Station().ProcessRelevantPriors(Uid(1), "R");
+  EXPECT_THAT(Sender::sent, ElementsAre("PACS 1.2.2 2", "PACS 1.2.3 2"));
+}
+
 // An archive with ten older studies of the patient.
 class Archive : public IDicomFindService {
  public:
