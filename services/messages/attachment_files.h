@@ -53,7 +53,7 @@ std::vector<NamedAttachmentFile> FilesOfMessage(DbClient& db, int message_id);
 // Has those files deleted that no attachment uses any more. To be called when the rows are gone.
 void DeleteUnusedFiles(DbClient& db, const std::vector<NamedAttachmentFile>& files);
 
-// Drops attachments that came ahead of a message which nobody sent within a day.
+// Drops what came ahead of its message a day ago or earlier. The messages keep their attachments.
 void DeleteForgottenAttachments(DbClient& db);
 
 }  // namespace station

@@ -346,11 +346,6 @@ int StoreMessage(DbClient& db, TMessageInfo message, const AttachmentFiles& file
   message.FailSendTimes = 0;
   message.Subject = TrimAndTruncate(message.Subject, kLongestSubject);
 
-  // Rows of attachments that came ahead of their message have done their work.
-  for (const TMessageAttachmentInfo& each : message.AttachmentList) {
-    Execute(db, {"DELETE FROM MESSAGEATTACHMENTLIST WHERE ATTACHMENTGUID = ? AND MESSAGEID IS NULL",
-                 each.AttachmentGUID});
-  }
   std::vector<NamedAttachmentFile> earlier;
   int outdated = 0;
   if (!is_new) {

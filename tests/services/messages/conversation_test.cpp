@@ -300,6 +300,8 @@ TEST_F(ConversationTest, AttachmentsWaitADayForTheirMessage) {
   attachment.AttachmentGUID = sent;
   attachment.FileExists = true;
   ASSERT_EQ(ann.Sends(letter), "");
+  letter.ToUserList[0].MessagingAddress = "CID";
+  ASSERT_EQ(ann.Sends(letter), "") << "the same file to somebody else";
   Execute(
       "UPDATE MESSAGEATTACHMENTLIST SET INSERTIONTIME = DATEADD(-25 HOUR TO INSERTIONTIME)"
       " WHERE ATTACHMENTGUID <> :FRESH",
