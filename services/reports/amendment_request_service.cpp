@@ -11,6 +11,7 @@
 #include "host/exceptions.h"
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
+#include "services/base/shown_forms.h"
 #include "services/base/table.h"
 #include "services/base/visibility.h"
 #include "services/reading/study_players.h"
@@ -29,6 +30,8 @@ const Table<TAmendmentRequestInfo> kRequests{{.name = "AMENDMENTREQUEST",
                                                           {"ReviewedByUser", "REVIEWED_BY_USER"},
                                                           {"RequestData", "REQUEST"},
                                                           {"Comment", "COMMENTTEXT"}}}};
+
+ShownForms request_forms{TAmendmentRequestInfo::Type, "RequestId"};
 
 // What the status of a request says. Others are the front end's.
 constexpr int kNew = 10;
@@ -53,10 +56,12 @@ class TAmendmentRequestService : public TZRSecureRemoteADODataModule,
                                  public IAmendmentRequestService {
  public:
   TAmendmentRequestInfoList GetPatientAmendmentRequestList(int InternalPatientID) override {
-    return Read(
-        {"JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = T.INTERNALSTUDYID"
-         " WHERE S.INTERNALPATIENTID = ?",
-         KeyIfVisible(*this, SessionUserID(), InternalPatientID)});
+    const TAmendmentRequestInfoList requests =
+        Read({"JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = T.INTERNALSTUDYID"
+              " WHERE S.INTERNALPATIENTID = ?",
+              KeyIfVisible(*this, SessionUserID(), InternalPatientID)});
+    request_forms.Note(SessionGUID(), requests);
+    return requests;
   }
 
   // Without an open request for the studies that have the report, users who may amend it do so at
@@ -94,6 +99,7 @@ class TAmendmentRequestService : public TZRSecureRemoteADODataModule,
         !SeesPatientOfStudy(*this, SessionUserID(), requests[0].InternalStudyID)) {
       requests.clear();
     }
+    request_forms.Note(SessionGUID(), requests);
     return requests;
   }
 
@@ -113,6 +119,12 @@ class TAmendmentRequestService : public TZRSecureRemoteADODataModule,
     };
     int new_status = -1;
     TDBPostResultInfo result = WriteScope([&](TDBPostResultInfo&) {
+      const int study = GetInternalStudyIDForStudyUID(*this, study_uid);
+      if (study == -1 || !SeesPatientOfStudy(*this, SessionUserID(), study)) {
+        throw EExceptionMsg("The study has been deleted or merged.");
+      }
+      const IntArray group = WithGroupedStudies(*this, {study});
+      for (TAmendmentRequestInfo& request : requests) Update(request, group);
       const int to_be_amended = Configuration().System().ToBeAmendedStatusValue.GetValue();
       if (has_open(kNew)) {
         new_status = UpdateStudyStatus ? to_be_amended : 0;
@@ -123,11 +135,6 @@ class TAmendmentRequestService : public TZRSecureRemoteADODataModule,
         }
         for (TAmendmentRequestInfo& request : requests) request.StudyAmendmentCompleted = true;
       }
-      const int study = GetInternalStudyIDForStudyUID(*this, study_uid);
-      if (study == -1 || !SeesPatientOfStudy(*this, SessionUserID(), study)) {
-        throw EExceptionMsg("The study has been deleted or merged.");
-      }
-      const IntArray group = WithGroupedStudies(*this, {study});
       for (TAmendmentRequestInfo& request : requests) Save(request, study, group);
       // Another report of the study may still be to be amended.
       if (new_status > 0 && new_status != to_be_amended && IsAmendmentAwaited(*this, study)) {
@@ -140,6 +147,7 @@ class TAmendmentRequestService : public TZRSecureRemoteADODataModule,
     });
     const bool is_saved = result.Status == TDBResultStatus::dbrsSuccess;
     result.IntegerReturnCode = is_saved ? new_status : -1;
+    if (is_saved) request_forms.Note(SessionGUID(), requests);
     AAmendmentPostResultList = is_saved ? std::move(requests) : AUpdatesAndInserts;
     return result;
   }
@@ -169,8 +177,20 @@ class TAmendmentRequestService : public TZRSecureRemoteADODataModule,
     return Sorted(ReadAll(*this, kRequests, rest), &TAmendmentRequestInfo::RequestId);
   }
 
-  // A request stays with the studies that are read together. Dates that the caller leaves out stay
-  // as they are.
+  // What colleagues have changed since the caller has read the request stays, such as a review, and
+  // so do dates that the caller leaves out.
+  void Update(TAmendmentRequestInfo& request, const IntArray& group) {
+    if (request.RequestId < 0) return;
+    const auto stored =
+        ReadOne(*this, kRequests, {"WHERE T.AMENDREQUESTID = ?", request.RequestId});
+    if (!stored) throw EZRParamInvalidException("The amendment request has been deleted.");
+    CheckIsAbout(group, stored->InternalStudyID);
+    request_forms.Update(SessionGUID(), request, *stored);
+    if (request.RequestDate <= 0) request.RequestDate = stored->RequestDate;
+    if (request.ReviewDate <= 0) request.ReviewDate = stored->ReviewDate;
+  }
+
+  // A request stays with the studies that are read together.
   void Save(TAmendmentRequestInfo& request, int study, const IntArray& group) {
     // Its study may have been merged since the caller has read it.
     if (!Value<int>(*this, {"SELECT 1 FROM PATIENTSTUDY WHERE INTERNALSTUDYID = ?",
@@ -187,15 +207,9 @@ class TAmendmentRequestService : public TZRSecureRemoteADODataModule,
             .value_or(request.InternalStudyID);
     if (request.RequestId < 0) {
       request.RequestId = kRequests.Insert(*this, request);
-      return;
+    } else {
+      kRequests.Update(*this, request);
     }
-    const auto stored =
-        ReadOne(*this, kRequests, {"WHERE T.AMENDREQUESTID = ?", request.RequestId});
-    if (!stored) throw EZRParamInvalidException("The amendment request has been deleted.");
-    CheckIsAbout(group, stored->InternalStudyID);
-    if (request.RequestDate <= 0) request.RequestDate = stored->RequestDate;
-    if (request.ReviewDate <= 0) request.ReviewDate = stored->ReviewDate;
-    kRequests.Update(*this, request);
   }
 
   static void CheckIsAbout(const IntArray& group, int study) {

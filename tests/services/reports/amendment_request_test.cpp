@@ -93,6 +93,36 @@ TEST_F(AmendmentRequestTest, AStudyThatTakesInAnotherOneWaitsForItsRequests) {
   EXPECT_EQ(status(), 200);
 }
 
+// Whoever wants to have something else amended still sees the first request as it was.
+TEST_F(AmendmentRequestTest, AReviewStaysBesideAnOlderForm) {
+  AddPatient("P1");
+  AddStudy(1, "P1", {{"STATUSORDER", 180}});
+  AddUser("smith");
+  Execute("UPDATE ROLELIST SET CANAMENDREPORT = 'Y' WHERE ROLENAME = 'smith'");
+  CoAmendmentRequestService reviewer(LogIn(TestDatabase::kAdministrator)), smith(LogIn("smith"));
+  TAmendmentRequestInfoList requests, saved;
+  TAmendmentRequestInfo& request = requests.Add();
+  request.RequestId = -1;
+  request.Status = 10;
+  request.SourceSOPInstanceUID = "1.5";
+  smith.PostAmendmentRequestList(Uid(1), "", "", requests, true, requests);
+
+  TZRAmendmentRequestStudyInfo study;
+  TAmendmentRequestInfoList reviewed = reviewer.GetReportAmendmentRequestList(Uid(1), "1.5", study);
+  reviewed[0].Status = 20;
+  reviewed[0].Comment = "It is right";
+  reviewer.PostAmendmentRequestList(Uid(1), "", "", reviewed, true, saved);
+
+  requests[0].RequestData = "The left knee";
+  smith.PostAmendmentRequestList(Uid(1), "", "", requests, true, saved);
+  reviewed = reviewer.GetReportAmendmentRequestList(Uid(1), "1.5", study);
+  ASSERT_EQ(reviewed.size(), 1u);
+  EXPECT_EQ(reviewed[0].Comment, "It is right");
+  EXPECT_EQ(reviewed[0].RequestData, "The left knee");
+  EXPECT_TRUE(reviewed[0].StudyAmendmentCompleted);
+  EXPECT_EQ(Number("SELECT STATUSORDER FROM PATIENTSTUDY"), 180);
+}
+
 // Requests are numbered, and numbers can be guessed.
 TEST_F(AmendmentRequestTest, ARequestStaysWithItsStudy) {
   for (const int number : {1, 2}) {
