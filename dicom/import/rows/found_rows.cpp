@@ -604,7 +604,7 @@ FoundRows FindRowsOfStored(Arrival& arrival) {
   found.study = FindStudy(arrival.connection, found.series->AsInteger("INTERNALSTUDYID"));
   if (!found.study) throw EDicomDB("Missing study of series " + series_uid);
   found.volume_id = found.instance->AsString("VOLUMEID");
-  attribute.SetFileName(found.instance->AsString("LOCALFILEID"));
+  attribute.SetFileName({});  // the row's name stays as it was written
   attribute.VolumeID = found.volume_id;
   return found;
 }

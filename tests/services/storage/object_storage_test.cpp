@@ -2314,7 +2314,9 @@ TEST_F(ObjectStorageTest, RecordsOfADiscAreCompletedFromItsFilesOnce) {
   EXPECT_THROW(disc.SetupVolume("CD", ""), EROException) << "of a station with users";
   DLLServer().AuthenticateClient = false;
   disc.SetupVolume("CD", folder_ / "volume");
-  Execute("UPDATE SERIESOBJECTS SET VOLUMEID = 'CD', COLS = NULL");
+  Execute(
+      "UPDATE SERIESOBJECTS SET VOLUMEID = 'CD', COLS = NULL,"
+      " LOCALFILEID = SUBSTRING(LOCALFILEID FROM 2)");  // no backslash at its beginning
   Execute("UPDATE GENERALSERIES SET MODALITY = 'MR'");
   CoViewerStorageService viewer(admin_);
   const auto columns = [] { return Number("SELECT COALESCE(COLS, 0) FROM SERIESOBJECTS"); };
@@ -2328,6 +2330,7 @@ TEST_F(ObjectStorageTest, RecordsOfADiscAreCompletedFromItsFilesOnce) {
   viewer.UpdateObjects(ct_.StudyInstanceUID);
   EXPECT_EQ(columns(), ct_.Size);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM GENERALSERIES WHERE MODALITY = 'CT'"), 1);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM SERIESOBJECTS WHERE LOCALFILEID STARTING WITH '\\'"), 0);
   Execute("UPDATE SERIESOBJECTS SET COLS = NULL");
   viewer.UpdateObjects(ct_.StudyInstanceUID);
   EXPECT_EQ(columns(), 0);
