@@ -9,6 +9,7 @@
 #include "foundation/log.h"
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
+#include "platform/lock.h"
 #include "services/base/rows.h"
 
 namespace station {
@@ -18,15 +19,25 @@ class TViewerStorageService : public TZRSecureRemoteDataModule, public IViewerSt
  public:
   void UpdateObjects(const std::string& StudyInstanceUID) override {
     const std::string uid = TrimAndTruncate(StudyInstanceUID, 64);
+    // A second window that opens the study waits until it is complete.
+    static Mutex updating;
+    const MutexLock lock(updating);
     if (Value<std::string>(*this, {"SELECT NEEDSUPDATE FROM GETVIEWERSTUDYUPDATEINFO(?)", uid}) !=
         "Y") {
       return;
     }
+    // Nobody else changes the rows of a disc, and a commit for each takes longer than all the rest.
+    ChangeScope([&] { UpdateRowsOf(uid); });
+    MarkAsUpdated(uid);
+  }
+
+ private:
+  void UpdateRowsOf(const std::string& study) {
     for (const std::string& file : Column<StringArray>(
              *this, {"SELECT O.LOCALFILEID FROM GENERALSERIES G JOIN SERIESOBJECTS O"
                      " ON O.SERIESINSTANCEUID = G.SERIESINSTANCEUID AND O.VOLUMEID = 'CD'"
                      " WHERE G.STUDYINSTANCEUID = ?",
-                     uid})) {
+                     study})) {
       try {
         const auto object = OpenFileOn("CD", file).object;
         GetImportModule(object->SeriesObjectAttribute.SOPClassUID())
@@ -35,10 +46,8 @@ class TViewerStorageService : public TZRSecureRemoteDataModule, public IViewerSt
         LogMsgFmt("TViewerStorageService.UpdateObjects - %s - %s", file, failure.what());
       }
     }
-    MarkAsUpdated(uid);
   }
 
- private:
   // Where several windows open the study at the same moment, one of them marks it.
   void MarkAsUpdated(const std::string& uid) {
     try {
