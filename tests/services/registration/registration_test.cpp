@@ -7,6 +7,7 @@
 #include "contract/insured_coverage_info_service.h"
 #include "contract/patient_registration_info_service.h"
 #include "contract/patient_study_series_record_service.h"
+#include "data/patients/patient_identity.h"
 #include "foundation/config/system_settings.h"
 #include "foundation/dates.h"
 #include "host/config_viewer.h"
@@ -298,6 +299,21 @@ TEST_F(RegistrationTest, ANewcomerWhomEightDesksRegisterIsOnePatient) {
               IsEmpty());
   EXPECT_THAT(keys, Each(keys[0]));
   EXPECT_GT(keys[0], 0);
+}
+
+TEST_F(RegistrationTest, NobodyIsRegisteredWhileAnImportRegistersItsPatient) {
+  const LentConnection import = BorrowConnection(*GetADODBPool());
+  import->BeginTrans();
+  WaitForOtherRegistrations(*import);
+  // It doesn't find the patient now, and would make another one if the desk did the same.
+  Patient patient;
+  patient.PatientID = "P1";
+  std::jthread desk([&] { EXPECT_EQ(Save(admin_, patient).ErrorMessage, ""); });
+  std::this_thread::sleep_for(std::chrono::milliseconds(300));
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTMODULE"), 0);
+  import->CommitTrans();
+  desk.join();
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTMODULE"), 1);
 }
 
 TEST_F(RegistrationTest, AnIDStaysWithItsOwnerWhoeverElseComesWithIt) {
