@@ -71,10 +71,14 @@ bool MayTake(const EditMask& mask, QChar c) {
                              [c](const EditMask::Place& place) { return MayTake(place.takes, c); });
 }
 
+// Whether a group of places begins there. The first one doesn't count if it may stay empty: users
+// pass an area code by a separator.
 bool BeginsGroup(const EditMask& mask, int position) {
   const auto& places = mask.Places();
-  return position == 0 ||
-         (position <= std::ssize(places) && places[position - 1].takes == EditMask::Takes::Literal);
+  const auto first = std::ranges::find_if(
+      places, [](const auto& place) { return place.takes != EditMask::Takes::Literal; });
+  if (position <= first - places.begin()) return first == places.end() || first->is_required;
+  return position <= std::ssize(places) && places[position - 1].takes == EditMask::Takes::Literal;
 }
 
 }  // namespace

@@ -256,22 +256,19 @@ TEST_F(MaskEdit, LosesNothingOfAValueThatOneMaskRefuses) {
 }
 
 TEST_F(MaskEdit, TakesWhatIsTypedFirstAndNumbersInAnyLayout) {
-  const struct {
-    const char *typed, *value;
-  } numbers[] = {{"5551234567", "5551234567"},
-                 {"(555) 123-4567", "5551234567"},
-                 {"555-123-4567 x8901", "55512345678901"}};
-  for (const auto& [typed, value] : numbers) {
-    SCOPED_TRACE(typed);
+  const auto type = [this](const std::string& text) {
     edit.SetValue({});
     other.setFocus();
     edit.setFocus();  // without a click, which would put the cursor in front
-    for (const char c : std::string(typed)) {
+    for (const char c : text) {
       QKeyEvent key(QEvent::KeyPress, c, Qt::NoModifier, QString(c));
       QApplication::sendEvent(&edit, &key);
     }
-    EXPECT_EQ(edit.Value().toStdString(), value);
-  }
+    return edit.Value().toStdString();
+  };
+  EXPECT_EQ(type("5551234567"), "5551234567");
+  EXPECT_EQ(type("(555) 123-4567"), "5551234567");
+  EXPECT_EQ(type("555-123-4567 x8901"), "55512345678901");
 
   for (const char* number : {"555 123 4567", "(555) 123-4567", "555.123.4567", "5551234567"}) {
     SCOPED_TRACE(number);
@@ -281,6 +278,9 @@ TEST_F(MaskEdit, TakesWhatIsTypedFirstAndNumbersInAnyLayout) {
     QApplication::sendEvent(&edit, &key);
     EXPECT_EQ(edit.Value(), "5551234567");
   }
+
+  edit.SetEditMasks(R"(!999\-000\-0000;1;_)");
+  EXPECT_EQ(type("-123-4567"), "-123-4567") << "without an area code";
 }
 
 TEST_F(MaskEdit, TakesEveryTextWithoutAShortMask) {
