@@ -21,6 +21,8 @@
 namespace station {
 namespace {
 
+constexpr const char* kOurselves = "1.2.999.424242.1.6.4";  // as the creator of an object
+
 constexpr const char* kMadeWithItSql = R"(
   UPDATE PATIENTSTUDY
      SET STATUSORDER = :COMPLETE, STUDYDATETIME = COALESCE(STUDYDATETIME, :MADE),
@@ -55,6 +57,7 @@ class StudyStep : public ImportStep {
 
   void ProcessSender();
   void ProcessTime(Precedence precedence);
+  bool HasDateOfImport() const;
   void ProcessArrival();
 
   void ProcessStatus(Precedence precedence);
@@ -338,8 +341,27 @@ void StudyStep::TakePresentFacility() {
   }
 }
 
+// Whether the exam has no other date than that on which somebody imported a film or photograph. Its
+// device knows when it was made.
+bool StudyStep::HasDateOfImport() const {
+  if (!row_.IsStored() || found_.series || row_.IsNull("STUDYDATETIME") || !ShowsExam() ||
+      object_.SeriesObjectAttribute.InstanceCreatorUID() == kOurselves) {
+    return false;
+  }
+  DbStatement imported(connection_,
+                       "SELECT FIRST 1 1 FROM GENERALSERIES G"
+                       " JOIN SERIESOBJECTS O ON O.SERIESINSTANCEUID = G.SERIESINSTANCEUID"
+                       " WHERE G.INTERNALSTUDYID = :STUDY AND O.INSTANCECREATORUID = :CREATOR"
+                       " AND O.CONTENTDATETIME = :DATE");
+  imported.Open({{"STUDY", row_.AsInteger("INTERNALSTUDYID")},
+                 {"CREATOR", kOurselves},
+                 {"DATE", row_.AsDateTime("STUDYDATETIME")}});
+  return imported.Fetch();
+}
+
 // The study's times are kept in its own UTC offset.
 void StudyStep::ProcessTime(Precedence precedence) {
+  if (precedence.row_may_change && HasDateOfImport()) precedence = kObjectFirst;
   const int offset = GetTimeBiasInt(object_.SeriesObjectAttribute.UTCOffset());
   const bool is_complete =
       row_.AsInteger("STATUSORDER") >= Configuration().System().StudyCompleteStatus.GetValue();

@@ -11,6 +11,7 @@
 #include "platform/rpc/exceptions.h"
 #include "services/base/rows.h"
 #include "tests/services/images/render_test.h"
+#include "tests/support/ct_image.h"
 #include "tests/support/encode_video.h"
 
 namespace station {
@@ -331,6 +332,14 @@ TEST_F(DicomImportTest, OtherFilmsKeepTheirImages) {
       storage.StoreObjectWithOption(film(kUltrasound), "", false, false, "WARD", "", "").Message,
       "");
   EXPECT_EQ(kept(), 60) << "the script for its sender says so";
+}
+
+// It may send its images only after somebody has imported a film.
+TEST_F(DicomImportTest, TheDeviceTellsWhenAnExamWithAPhotographWas) {
+  ASSERT_EQ(Import(EncodeBrighteningVideo()), "");
+  CoObjectStorageService(ServerConnection()).StoreObject(CTImage().Make()->ToBytes(), "");
+  EXPECT_THAT(Text("SELECT LIST(STUDYDATETIME) FROM PATIENTSTUDY"),
+              StartsWith("2024-02-01 10:15:00"));
 }
 
 }  // namespace
