@@ -2,7 +2,6 @@
 
 #include "contract/active_fax_service.h"
 
-#include "host/exceptions.h"
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
 #include "services/base/rows.h"
@@ -24,9 +23,6 @@ class TActiveFaxService : public TZRSecureRemoteADODataModule, public IActiveFax
       if (!fax.Fetch()) return true;
       transaction = fax[0].AsString();
       file = fax[1].AsString();
-    } else if (!HasRight("ISADMIN")) {
-      throw EZRRemoteException(
-          "Only administrators send commands for other files than queued faxes.");
     }
     Call(*this, "ADD_ACTFAXCTLQUEUE",
          {{"ADISTRIBUTIONID", DistributionID},

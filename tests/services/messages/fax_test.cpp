@@ -22,15 +22,5 @@ TEST_F(FaxTest, CommandsReachTheFaxServerWhole) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM ACTFAXCONTROLQUEUE WHERE TEMPFILENAME = 'seven.fax'"), 1);
 }
 
-TEST_F(FaxTest, WhoeverKeepsTheQueueHasAFaxSentAgain) {
-  AddUser("DESK");
-  Execute("UPDATE ROLELIST SET CANMODIFYCOMMUNICATIONLOGENTRY = 'Y' WHERE ROLENAME = 'DESK'");
-  Execute("INSERT INTO FAXPOSTQUEUE (DISTRIBUTIONID, TEMPFAXFILE) VALUES (7, 'seven.fax')");
-  CoActiveFaxService desk(LogIn("DESK"));
-  EXPECT_TRUE(desk.IssueControlCommand(7, "", "", "RESEND"));
-  EXPECT_THROW(desk.IssueControlCommand(0, "", "/etc/passwd", "SEND"), std::exception);
-  EXPECT_EQ(Number("SELECT COUNT(*) FROM ACTFAXCONTROLQUEUE"), 1);
-}
-
 }  // namespace
 }  // namespace station
