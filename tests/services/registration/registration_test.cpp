@@ -302,18 +302,31 @@ TEST_F(RegistrationTest, ANewcomerWhomEightDesksRegisterIsOnePatient) {
 }
 
 TEST_F(RegistrationTest, NobodyIsRegisteredWhileAnImportRegistersItsPatient) {
-  const LentConnection import = BorrowConnection(*GetADODBPool());
-  import->BeginTrans();
-  WaitForOtherRegistrations(*import);
-  // It doesn't find the patient now, and would make another one if the desk did the same.
-  Patient patient;
-  patient.PatientID = "P1";
-  std::jthread desk([&] { EXPECT_EQ(Save(admin_, patient).ErrorMessage, ""); });
-  std::this_thread::sleep_for(std::chrono::milliseconds(300));
-  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTMODULE"), 0);
-  import->CommitTrans();
-  desk.join();
-  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTMODULE"), 1);
+  const std::function<void()> ways[] = {
+      [&] {
+        Patient patient;
+        patient.PatientID = "P1";
+        EXPECT_EQ(Save(admin_, patient).ErrorMessage, "");
+      },
+      [&] {
+        TPatientRecord patient;
+        patient.PatientID = "P2";
+        CoPatientStudySeriesRecordService(admin_).SaveAndReturnUpdatedPatientRecord(patient, "", "",
+                                                                                    false);
+      }};
+  int registered = 0;
+  for (const auto& enter : ways) {
+    const LentConnection import = BorrowConnection(*GetADODBPool());
+    import->BeginTrans();
+    WaitForOtherRegistrations(*import);
+    // It doesn't find the patient now, and would make another one if the desk did the same.
+    std::jthread desk(enter);
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTMODULE"), registered);
+    import->CommitTrans();
+    desk.join();
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTMODULE"), ++registered);
+  }
 }
 
 TEST_F(RegistrationTest, AnIDStaysWithItsOwnerWhoeverElseComesWithIt) {
