@@ -94,7 +94,8 @@ FileHandle TZRFileAppender::LockAgainstProcesses() const {
       file_name_.has_parent_path() ? file_name_.parent_path() : ".";
   FileHandle lock(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
   // Somebody else may hold the folder for good, which mustn't keep the whole program waiting.
-  for (int i = 0; i < 100 && ::flock(lock.Get(), LOCK_EX | LOCK_NB) != 0; ++i) {
+  for (int i = 0; i < 100; ++i) {
+    if (::flock(lock.Get(), LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK) break;
     std::this_thread::sleep_for(std::chrono::milliseconds(10));
   }
   return lock;

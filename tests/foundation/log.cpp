@@ -199,6 +199,12 @@ TEST_F(LogTest, GoesOnWhenItsFileIsMovedAway) {
   EXPECT_THAT(Messages(file), ElementsAre("Two"));
 }
 
+TEST_F(LogTest, DoesNotWaitForAFolderThatIsGone) {
+  const auto start = std::chrono::steady_clock::now();
+  TZRFileAppender(folder / "gone" / "station.log").LockAgainstProcesses();
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(500));
+}
+
 // Or its number would be missing, and the next backup could take the place of the latest.
 TEST_F(LogTest, WaitsForAnotherProcessToNumberTheNewFile) {
   LogMsg("One", false);
