@@ -526,8 +526,10 @@ bool StudyStep::IsAwaited(const StudyStatus& status) const {
                                next < settings.SignedStatusValue.GetValue());
 }
 
-// An old study that arrives serves for comparison; nobody is to read it.
+// An old study that arrives serves for comparison; nobody is to read it. One that is here stays
+// what it is when users write or draw something.
 bool StudyStep::IsPriorStudy() const {
+  if (row_.IsStored() && RepeatsWhatWasShown()) return false;
   const auto& settings = Configuration().System();
   const bool station_decides =
       arrival_.station.OverwriteStudyStatus && arrival_.station.StatusOrder >= 0;

@@ -162,6 +162,16 @@ TEST_F(ImportStudyRowsTest, OldStudyThatSomebodyWaitsForIsNoPriorOne) {
   }
 }
 
+TEST_F(ImportStudyRowsTest, AnOldStudyStaysSignedWhenUsersDrawOnIt) {
+  Import(*MakeObject(1));
+  DbStatement(connection_, "UPDATE PATIENTSTUDY SET STATUSORDER = 200").Execute();
+  const auto drawing = MakeNewerObject(2);
+  drawing->SeriesAttribute.SeriesInstanceUID = "1.2.3.9";
+  drawing->SeriesAttribute.Modality = "PR";
+  Import(*drawing);
+  EXPECT_EQ(Status(), "200 -");
+}
+
 TEST_F(ImportStudyRowsTest, ACancelledExamThatWasMadeAllTheSameIsToBeRead) {
   Import(*MakeFreshObject(1, ""));
   DbStatement(connection_, "UPDATE PATIENTSTUDY SET STATUSORDER = 70").Execute();
