@@ -9,6 +9,7 @@
 #include <thread>
 
 #include "data/storage/file_operations.h"
+#include "data/storage/free_name.h"
 #include "data/storage/local_volume.h"
 #include "data/storage/mounts.h"
 #include "foundation/encoding.h"
@@ -18,8 +19,12 @@
 namespace station {
 namespace {
 
+using testing::AllOf;
 using testing::ElementsAre;
+using testing::EndsWith;
 using testing::HasSubstr;
+using testing::Ne;
+using testing::SizeIs;
 using testing::StartsWith;
 namespace fs = std::filesystem;
 
@@ -235,6 +240,15 @@ TEST_F(FileSystemTest, CopiesWithinAVolumeShareTheirBytesUntilOneIsReplaced) {
   files.MoveFiles({{"\\P2\\S1\\x.dcm", "B", "\\P3\\S1\\x.dcm", "B"}});
   EXPECT_FALSE(files.FileExists("B", "\\P2\\S1\\x.dcm")) << "moved over its own copy";
   EXPECT_EQ(Read(files, "B", "\\P3\\S1\\x.dcm"), "1");
+}
+
+TEST(FreeNameTest, NewNamesDifferAndDoNotGrow) {
+  for (const auto& [stem, extension] :
+       {std::pair<std::string, std::string>{"\\P1\\1_2", ".DCM"}, {"\\P1\\ward_A", ""}}) {
+    const std::string once = NewFileName(stem + extension);
+    EXPECT_THAT(NewFileName(once), AllOf(StartsWith(stem + "_"), EndsWith(extension), Ne(once),
+                                         SizeIs(stem.size() + 33 + extension.size())));
+  }
 }
 
 TEST_F(FileSystemTest, ListsWhatAVolumeHolds) {
