@@ -85,18 +85,23 @@ struct Named {
   int facility = 0;  // 0 if the form names none
 };
 
-// Users have the name by which the station knows them.
+// Users have the name by which the station knows them. Their account may have been merged with
+// another one since the form was opened.
 Named Resolve(DbClient& db, const Person& person) {
   Named named;
   named.facility = std::max(person.FacilityInfo->InternalFacilityID, 0);
   TName& name = named.player;
+  const int user_id =
+      Value<int>(db, {"SELECT FIRST 1 USERID FROM USERNAMEHISTORY WHERE MERGEDUSERID = ?",
+                      person.InternalUserID})
+          .value_or(person.InternalUserID);
   const auto user =
       Row<TName>(db, {"SELECT LASTNAME, FIRSTNAME, MIDDLENAME, NAMEPREFIX, NAMESUFFIX FROM USERLIST"
                       " WHERE USERID = ? AND USERID > 0",
-                      person.InternalUserID});
+                      user_id});
   if (user) {
     name = *user;
-    named.user_id = person.InternalUserID;
+    named.user_id = user_id;
   } else {
     name.LastName = person.LastName;
     name.FirstName = person.FirstName;

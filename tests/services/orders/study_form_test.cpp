@@ -246,6 +246,14 @@ TEST_F(StudyFormTest, TheNamesakeWhomTheUserChoosesGetsTheStudy) {
   ASSERT_EQ(Post(forms_, study, {.people = true}).ErrorMessage, "");
   EXPECT_EQ(study.ReferringPhysician->InternalUserID, second);
   EXPECT_EQ(study.ReadingPhysician->InternalUserID, second);
+
+  // The form's list of people was read before their accounts were merged.
+  Execute("EXECUTE PROCEDURE MERGEUSERS(" + std::to_string(second) + ", " + std::to_string(first) +
+          ")");
+  study = forms_.GetStudyInfo(Uid(1));
+  study.PerformingPhysician->InternalUserID = second;
+  ASSERT_EQ(Post(forms_, study, {.people = true}).ErrorMessage, "");
+  EXPECT_EQ(study.PerformingPhysician->InternalUserID, first);
 }
 
 TEST_F(StudyFormTest, StudiesReadTogetherHaveOneStatusAndReader) {
