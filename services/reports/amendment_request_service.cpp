@@ -110,6 +110,7 @@ class TAmendmentRequestService : public TZRSecureRemoteADODataModule,
       const std::string& ASessionGUID, const TAmendmentRequestInfoList& AUpdatesAndInserts,
       bool UpdateStudyStatus, TAmendmentRequestInfoList& AAmendmentPostResultList) override {
     TAmendmentRequestInfoList requests = AUpdatesAndInserts;
+    TAmendmentRequestInfoList shown = requests;  // by forms that stay open
     const std::string study_uid =
         PresentStudyUID(*this, AStudyInstanceUID).value_or(AStudyInstanceUID);
     const auto has_open = [&](auto... status) {
@@ -133,9 +134,14 @@ class TAmendmentRequestService : public TZRSecureRemoteADODataModule,
           new_status = Value<int>(*this, {kEarlierStatusSql, to_be_amended, study_uid})
                            .value_or(Configuration().System().SignedStatusValue.GetValue());
         }
-        for (TAmendmentRequestInfo& request : requests) request.StudyAmendmentCompleted = true;
+        for (TAmendmentRequestInfoList* const list : {&requests, &shown}) {
+          for (TAmendmentRequestInfo& request : *list) request.StudyAmendmentCompleted = true;
+        }
       }
-      for (TAmendmentRequestInfo& request : requests) Save(request, study, group);
+      for (std::size_t i = 0; i < requests.size(); ++i) {
+        Save(requests[i], study, group);
+        shown[i].RequestId = requests[i].RequestId;
+      }
       // Another report of the study may still be to be amended.
       if (new_status > 0 && new_status != to_be_amended && IsAmendmentAwaited(*this, study)) {
         new_status = 0;
@@ -147,7 +153,7 @@ class TAmendmentRequestService : public TZRSecureRemoteADODataModule,
     });
     const bool is_saved = result.Status == TDBResultStatus::dbrsSuccess;
     result.IntegerReturnCode = is_saved ? new_status : -1;
-    if (is_saved) request_forms.Note(SessionGUID(), requests);
+    if (is_saved) request_forms.Note(SessionGUID(), shown);
     AAmendmentPostResultList = is_saved ? std::move(requests) : AUpdatesAndInserts;
     return result;
   }

@@ -113,8 +113,10 @@ TEST_F(AmendmentRequestTest, AReviewStaysBesideAnOlderForm) {
   reviewed[0].Comment = "It is right";
   reviewer.PostAmendmentRequestList(Uid(1), "", "", reviewed, true, saved);
 
-  requests[0].RequestData = "The left knee";
-  smith.PostAmendmentRequestList(Uid(1), "", "", requests, true, saved);
+  for (const char* text : {"The knee", "The left knee"}) {
+    requests[0].RequestData = text;
+    smith.PostAmendmentRequestList(Uid(1), "", "", requests, true, saved);
+  }
   reviewed = reviewer.GetReportAmendmentRequestList(Uid(1), "1.5", study);
   ASSERT_EQ(reviewed.size(), 1u);
   EXPECT_EQ(reviewed[0].Comment, "It is right");
