@@ -479,6 +479,10 @@ void RowSearch::IdentifyArrived(const ArrivedPatient& arrived) {
   FoundPatient found = identify();
   if (found.type != PatientConflictType::ConflictProcessed) {
     WaitForOtherRegistrations(connection_);
+    // A desk doesn't wait. The patient whom it registers from here on has the ID of the row that is
+    // to be made, which is refused then, and is found by the next attempt.
+    const PatientIdentity own = arrival_.Patient();
+    found_.is_id_taken = FindPatient(connection_, own.PatientID, own.IssuerOfPatientID).has_value();
     found = identify();
   }
   if (found.id < 0) return;

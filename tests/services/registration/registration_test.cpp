@@ -7,7 +7,6 @@
 #include "contract/insured_coverage_info_service.h"
 #include "contract/patient_registration_info_service.h"
 #include "contract/patient_study_series_record_service.h"
-#include "data/patients/patient_identity.h"
 #include "foundation/config/system_settings.h"
 #include "foundation/dates.h"
 #include "host/config_viewer.h"
@@ -299,34 +298,6 @@ TEST_F(RegistrationTest, ANewcomerWhomEightDesksRegisterIsOnePatient) {
               IsEmpty());
   EXPECT_THAT(keys, Each(keys[0]));
   EXPECT_GT(keys[0], 0);
-}
-
-TEST_F(RegistrationTest, NobodyIsRegisteredWhileAnImportRegistersItsPatient) {
-  const std::function<void()> ways[] = {
-      [&] {
-        Patient patient;
-        patient.PatientID = "P1";
-        EXPECT_EQ(Save(admin_, patient).ErrorMessage, "");
-      },
-      [&] {
-        TPatientRecord patient;
-        patient.PatientID = "P2";
-        CoPatientStudySeriesRecordService(admin_).SaveAndReturnUpdatedPatientRecord(patient, "", "",
-                                                                                    false);
-      }};
-  int registered = 0;
-  for (const auto& enter : ways) {
-    const LentConnection import = BorrowConnection(*GetADODBPool());
-    import->BeginTrans();
-    WaitForOtherRegistrations(*import);
-    // It doesn't find the patient now, and would make another one if the desk did the same.
-    std::jthread desk(enter);
-    std::this_thread::sleep_for(std::chrono::milliseconds(300));
-    EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTMODULE"), registered);
-    import->CommitTrans();
-    desk.join();
-    EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTMODULE"), ++registered);
-  }
 }
 
 TEST_F(RegistrationTest, AnIDStaysWithItsOwnerWhoeverElseComesWithIt) {
