@@ -685,7 +685,7 @@ TEST_F(SendingTest, FoundStudiesAreRequestedOnce) {
     query.CurWorkingTime = until;
     service.SetAutoQueryStatus(query, 0, true);
     ASSERT_EQ(service.GetQueryList(5).size(), 1);
-    EXPECT_LT(service.GetQueryList(5)[0].CurWorkingTime, 45000);
+    EXPECT_EQ(service.GetQueryList(5)[0].CurWorkingTime, 45000);
   }
   query.AddedGenID = service.GetQueryList(5)[0].AddedGenID;
   service.SetAutoQueryStatus(query, 0, true);
