@@ -300,15 +300,15 @@ TReportStudyInfoList ListPriorReports(DbClient& db, int user_id, const std::stri
     if (visible && visible->IndexOf(study.id) < 0) continue;
     const bool is_current = study.info.InternalStudyID == current_group;
     study.info.IsPriorStudy = true;
-    // Reports lie in the first study of a group, other documents in any.
+    // Reports lie in the first study of a group, notices for everybody in any.
     const int first = study.info.InternalStudyID;
     const int unlisted = groups.insert(first).second ? first : -1;
     AddDocuments(db, study.info,
                  {" AND S.INTERNALSTUDYID IN (?, ?)"
-                  " AND (S.INTERNALSTUDYID = ? OR NOT %s)"
+                  " AND (S.INTERNALSTUDYID = ? OR COALESCE(R.DOCTYPEID, P.DOCTYPEID) = ?)"
                   " AND COALESCE(R.DOCTYPEID, P.DOCTYPEID) IN"
                   " (SELECT X.DOCTYPEID FROM PRIORDOCTYPELIST X)",
-                  unlisted, study.id, unlisted, kIsReport},
+                  unlisted, study.id, unlisted, kForEverybody},
                  kLatestFirst, [&](const TSRKOObjectDescriptor& document) {
                    const bool is_open = rights.unsigned_reports || document.Verified ||
                                         document.DocTypeID == kForEverybody;

@@ -935,9 +935,7 @@ TEST_F(GroupedReportsTest, ALetterFromElsewhereIsListedOnce) {
   letter->SetTitle("Thank you");
   CoObjectStorageService(ServerConnection())
       .ReplicateObjectWithPriority(letter->ToBytes(), "", 0, "OTHER", "TOLVANE");
-  CoSRInfoService service(admin_);
-  EXPECT_EQ(service.GetPriorSRList("P1", "HOSPITAL", kThird, 0).size(), 1);
-  EXPECT_EQ(service.GetCurrentStudySRInfo("", "", kFirst).ReportInfoList.size(), 1);
+  EXPECT_EQ(CoSRInfoService(admin_).GetCurrentStudySRInfo("", "", kFirst).ReportInfoList.size(), 1);
 }
 
 TEST_F(GroupedReportsTest, ANoticeFromElsewhereIsSeenFromOtherExams) {

@@ -195,6 +195,17 @@ TEST_F(ReportListTest, IsThereForWhoeverHasTheStudyOpen) {
   EXPECT_THAT(TitlesOf(reports.GetCurrentStudySRInfo("", "", kStudy)), IsEmpty());
 }
 
+TEST_F(ReportListTest, HasAScannedEarlierReportThatIsFiledForThePatient) {
+  const auto scan = MakePDF("1.2.3.1.9.1");
+  scan->SetDocumentType("PRIOR REPORT");
+  scan->SetTitle("SCAN");
+  scan->SetIsPatientLevelDocument(true);
+  Store(*scan);
+  const auto documents = CoSRInfoService(admin_).GetPatientLevelDocumentsList("P1", "HOSPITAL");
+  ASSERT_EQ(documents.size(), 1);
+  EXPECT_THAT(TitlesOf(documents[0]), ElementsAre("SCAN"));
+}
+
 TEST_F(ReportListTest, IsThereForAViewerWhoseStudyHasJoinedAnotherOne) {
   const int study = Merge();
   Execute("UPDATE PATIENTMODULE SET PATIENTID = 'P9'");
