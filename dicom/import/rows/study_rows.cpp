@@ -527,9 +527,9 @@ bool StudyStep::IsAwaited(const StudyStatus& status) const {
 }
 
 // An old study that arrives serves for comparison; nobody is to read it. One that is here stays
-// what it is when users write or draw something.
+// what it is when users write or draw something, also at another station, or correct it there.
 bool StudyStep::IsPriorStudy() const {
-  if (row_.IsStored() && RepeatsWhatWasShown()) return false;
+  if (row_.IsStored() && (RepeatsWhatWasShown() || arrival_.options.process_all)) return false;
   const auto& settings = Configuration().System();
   const bool station_decides =
       arrival_.station.OverwriteStudyStatus && arrival_.station.StatusOrder >= 0;

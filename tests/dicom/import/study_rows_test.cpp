@@ -162,13 +162,15 @@ TEST_F(ImportStudyRowsTest, OldStudyThatSomebodyWaitsForIsNoPriorOne) {
   }
 }
 
-TEST_F(ImportStudyRowsTest, AnOldStudyStaysSignedWhenUsersDrawOnIt) {
+TEST_F(ImportStudyRowsTest, AnOldStudyStaysSignedWhenUsersDrawOnItOrCorrectIt) {
   Import(*MakeObject(1));
   DbStatement(connection_, "UPDATE PATIENTSTUDY SET STATUSORDER = 200").Execute();
   const auto drawing = MakeNewerObject(2);
   drawing->SeriesAttribute.SeriesInstanceUID = "1.2.3.9";
   drawing->SeriesAttribute.Modality = "PR";
   Import(*drawing);
+  EXPECT_EQ(Status(), "200 -");
+  Import(*MakeNewerObject(3), {.process_all = true});  // as another station tells of it
   EXPECT_EQ(Status(), "200 -");
 }
 
