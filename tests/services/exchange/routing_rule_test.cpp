@@ -139,6 +139,11 @@ TEST_F(RoutingRuleTest, AFormOpenedBeforeARenamingLeavesTheNewNames) {
   destination.DestinationName = "ARCHIVE";
   Post({}, {destination});
   EXPECT_THAT(names(), ElementsAre("ARCHIVE"));
+
+  Execute("INSERT INTO ROUTINGSOURCESMAP (ROUTINGSOURCEID, SOURCENAME) VALUES (1, 'ARCHIVE')");
+  Execute("UPDATE ROUTINGSOURCESMAP SET SOURCENAME = 'Local'");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM ROUTINGSOURCESMAP WHERE SOURCENAME = 'Local'"), 1)
+      << "the station itself, which is in no list";
 }
 
 TEST_F(RoutingRuleTest, RulesKnowTheirPhysicianUnderAnotherName) {

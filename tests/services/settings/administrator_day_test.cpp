@@ -393,6 +393,8 @@ TEST_F(AdministratorDayTest, PhysiciansHaveTheirPresetsAndThoseOfThePractice) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM HANGINGPROTOCOLSERIES WHERE WINDOWPRESET = 'Chest'"
                    " AND \"FILTER\" = 'Smooth'"),
             1);
+  Execute("UPDATE HANGINGPROTOCOLSERIES SET WINDOWPRESET = 'Auto'");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM HANGINGPROTOCOLSERIES WHERE WINDOWPRESET = 'Auto'"), 1);
   EXPECT_THAT(PostPresets(admin, {}, {lung.WindowLevelID}).result.ErrorMessage,
               HasSubstr("Chest is in use by the station Scanner"));
   TWindowLevelInfo given_away = lung;
