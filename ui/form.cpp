@@ -146,6 +146,8 @@ void TZRForm::setVisible(bool visible) {
     } else if (closed_bounds_.isNull()) {
       // Where it was moved while nobody saw it, Qt still has it on the former monitor.
       MoveToMonitorAt(*this, geometry().center());
+      // The desktop would choose another place than that to which the user has moved it.
+      if (windowHandle()) windowHandle()->setPosition(windowHandle()->position());
     } else {
       // Closing a form makes the desktop forget what size an enlarged one goes back to.
       PutAt(std::exchange(closed_bounds_, {}), windowState());
