@@ -300,7 +300,7 @@ class CriteriaReader {
     }
     if (reader_.Accept("LIKE")) return OfValue(column, Like(column, negation));
     if (reader_.Accept("CONTAINING")) {
-      return OfValue(column, {"%s %sCONTAINING ?", column.sql, negation, Constant()});
+      return OfValue(column, {"%s %sCONTAINING ?", column.Value(), negation, Constant()});
     }
     if (reader_.Accept("STARTING") || reader_.Accept("STARTS")) {
       reader_.Accept("WITH");

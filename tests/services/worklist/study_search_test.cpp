@@ -290,6 +290,7 @@ TEST_F(StudySearchTest, SavedCriteriaAreReadAsTheyAreMeant) {
       {"INSTITUTIONNAME IS NOT NULL", {1, 2}},
       {"S.FAMILYNAME = 'O''NEIL' OR S.GIVENNAME LIKE 'AN%'", {1, 2, 3}},  // as images bring them
       {"S.FAMILYNAME <> 'o''neil'", {1, 2}},
+      {"S.FAMILYNAME CONTAINING 'néil'", {3}},
       {"S.PATIENTID LIKE 'P1%'", {1, 2}},
       {"S.PATIENTID LIKE '%00'", {1, 2, 3}},
       {"S.PATIENTID NOT LIKE 'P1%'", {3}},
