@@ -298,6 +298,18 @@ std::optional<Bounds> FindProjectionBounds(const Feature& F, int mean) {
   return Bounds{low, high};
 }
 
+// Nothing in a CT is thinner than air but padding that it doesn't declare, or that lossy
+// compression has changed.
+void SkipPaddingBelowAir(Histogram& histogram, const ModalityMap& modality_map,
+                         std::int32_t lowest) {
+  constexpr double kAir = -1024;  // where most scanners end
+  int& bin = histogram.MinBin;
+  while (bin < histogram.MaxBin &&
+         (histogram.Counts[bin] == 0 || modality_map(bin + lowest) < kAir)) {
+    ++bin;
+  }
+}
+
 }  // namespace
 
 std::optional<WindowLevel> FindAutoWindow(const ImageFrame& frame, std::string_view modality,
@@ -311,6 +323,8 @@ std::optional<WindowLevel> FindAutoWindow(const ImageFrame& frame, std::string_v
   }
 
   Histogram histogram(frame);
+  const ModalityMap modality_map(frame);
+  if (modality == "CT") SkipPaddingBelowAir(histogram, modality_map, frame.MinStored());
   const int mn = histogram.MinBin, mx = histogram.MaxBin;
   if (mx <= mn) return std::nullopt;
 
@@ -318,7 +332,6 @@ std::optional<WindowLevel> FindAutoWindow(const ImageFrame& frame, std::string_v
   const bool from_top = is_projection && inverse;  // dark first, as it is shown
   if (from_top) std::reverse(histogram.Counts.begin() + mn, histogram.Counts.begin() + mx + 1);
 
-  const ModalityMap modality_map(frame);
   const auto value = [&](int bin) {
     return modality_map((from_top ? mx + mn - bin : bin) + frame.MinStored());
   };

@@ -71,14 +71,23 @@ TEST(AutoWindow, PaddingDoesNotCount) {
   std::vector<Tissue> padded = head;
   padded.push_back({-1024, 0, 100'000});
   ImageFrame frame = MakeBody(padded);
-  frame.Padding = {0, 0};
-  for (const char* modality : {"CT", "PT"}) {
+  const auto expect_window_of_head = [&](const char* modality) {
     const auto window = FindAutoWindow(frame, modality, false, false);
     const auto expected = FindAutoWindow(MakeBody(head), modality, false, false);
     ASSERT_TRUE(window && expected);
     EXPECT_NEAR(window->Center, expected->Center, 15) << modality;
     EXPECT_NEAR(window->Width, expected->Width, 30) << modality;
+  };
+  frame.Padding = {0, 0};
+  for (const char* modality : {"CT", "PT"}) expect_window_of_head(modality);
+
+  // Lossy compression changes it.
+  auto* const samples = reinterpret_cast<std::int16_t*>(frame.Pixels.data());
+  for (int i = 0; i < frame.Columns; ++i) {
+    if (samples[i] == 0) samples[i] = static_cast<std::int16_t>(-2000 + i % 20);
   }
+  frame.Padding = {-2000, -2000};
+  expect_window_of_head("CT");
 }
 
 TEST(AutoWindow, SpecialImages) {
