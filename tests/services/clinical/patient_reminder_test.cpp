@@ -192,6 +192,34 @@ TEST_F(PatientReminderTest, ATemplateStaysWhileSomebodyEntersAReminder) {
   EXPECT_THAT(result.ErrorMessage, testing::HasSubstr("has been deleted"));
 }
 
+// Whoever moves its date still sees the reminder as it was before a colleague stopped it.
+TEST_F(PatientReminderTest, WhatAColleagueHasStoppedStaysSoBesideAnOlderForm) {
+  Insert("PATIENTREMINDERTEMPLATES",
+         {{"TEMPLATEID", 4}, {"TEMPLATENAME", "Recall"}, {"SUBJECT", "Your next visit"}});
+  Insert("PATIENTREMINDERS", {{"INTERNALPATIENTREMINDERID", 5},
+                              {"INTERNALPATIENTID", 7},
+                              {"PATIENTREMINDERTEMPLATEID", 4},
+                              {"USERID", 1},
+                              {"NEXTREMINDERDATE", "2030-01-01"},
+                              {"ISACTIVE", "Y"}});
+  CoPatientReminderService service(admin_), colleague(LogIn(TestDatabase::kAdministrator));
+  TPatientReminderInfoList form = service.GetPatientReminderList(7), saved;
+  TPatientReminderInfoList stopped = colleague.GetPatientReminderList(7);
+  ASSERT_EQ(stopped.size(), 1u);
+  IntArray keys;
+  stopped[0].IsActive = false;
+  ASSERT_EQ(colleague.PostPatientReminderList(7, stopped, {}, "", saved, keys).ErrorMessage, "");
+  service.GetAllPatientReminderList(10, {});  // in another window
+  for (const int days : {1, 2, 0}) {
+    const TDateTime date = EncodeDate(2030, 1, 1) + days;
+    form[0].NextReminderDate = date;
+    ASSERT_EQ(service.PostPatientReminderList(7, form, {}, "", saved, keys).ErrorMessage, "");
+    const TPatientReminder reminder = service.GetPatientReminderList(7)[0];
+    EXPECT_FALSE(reminder.IsActive);
+    EXPECT_EQ(reminder.NextReminderDate, date);
+  }
+}
+
 TEST_F(PatientReminderTest, VisitsKnowWhatHappened) {
   for (const int visit : {1, 2}) {
     Insert(
