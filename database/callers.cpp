@@ -212,17 +212,33 @@ bool IsSingleChange(std::string_view sql) {
          beginning.starts_with("UPDATE ") || beginning.starts_with("DELETE ");
 }
 
-// Routines read and change whatever the station may. One that puts its statements together would
-// run what the caller gives it, and one that reads a secret could hand it out.
 constexpr const char* kRoutinesSql = R"(
-  SELECT TRIM(P.RDB$PROCEDURE_NAME), P.RDB$PROCEDURE_SOURCE CONTAINING 'EXECUTE STATEMENT',
-         TRIM(D.RDB$DEPENDED_ON_NAME), TRIM(D.RDB$FIELD_NAME)
+  SELECT TRIM(RDB$PROCEDURE_NAME) FROM RDB$PROCEDURES
+  UNION ALL SELECT TRIM(RDB$FUNCTION_NAME) FROM RDB$FUNCTIONS)";
+
+// Of one routine. To read them all would take longer than most changes.
+constexpr const char* kRoutineSql = R"(
+  SELECT P.RDB$PROCEDURE_SOURCE CONTAINING 'EXECUTE STATEMENT', TRIM(D.RDB$DEPENDED_ON_NAME),
+         TRIM(D.RDB$FIELD_NAME)
     FROM RDB$PROCEDURES P
     LEFT JOIN RDB$DEPENDENCIES D ON D.RDB$DEPENDENT_NAME = P.RDB$PROCEDURE_NAME
+   WHERE P.RDB$PROCEDURE_NAME = :NAME
   UNION ALL
-  SELECT TRIM(F.RDB$FUNCTION_NAME), FALSE, TRIM(D.RDB$DEPENDED_ON_NAME), TRIM(D.RDB$FIELD_NAME)
+  SELECT FALSE, TRIM(D.RDB$DEPENDED_ON_NAME), TRIM(D.RDB$FIELD_NAME)
     FROM RDB$FUNCTIONS F
-    JOIN RDB$DEPENDENCIES D ON D.RDB$DEPENDENT_NAME = F.RDB$FUNCTION_NAME)";
+    JOIN RDB$DEPENDENCIES D ON D.RDB$DEPENDENT_NAME = F.RDB$FUNCTION_NAME
+   WHERE F.RDB$FUNCTION_NAME = :NAME)";
+
+// Routines read and change whatever the station may. One that puts its statements together would
+// run what the caller gives it, and one that reads a secret could hand it out.
+bool IsRisky(DbConnection& connection, const std::string& routine) {
+  DbStatement row(connection, kRoutineSql);
+  row.Open({{"NAME", routine}});
+  while (row.Fetch()) {
+    if (row[0].AsBoolean() || IsSecret(row[1].AsString(), row[2].AsString())) return true;
+  }
+  return false;
+}
 
 // What a caller's change names and mustn't, wherever in the text that stands.
 std::string ForbiddenName(DbConnection& connection, std::string_view sql) {
@@ -238,9 +254,7 @@ std::string ForbiddenName(DbConnection& connection, std::string_view sql) {
   routines.Open();
   while (routines.Fetch()) {
     const std::string name = routines[0].AsString();
-    const bool is_risky =
-        routines[1].AsBoolean() || IsSecret(routines[2].AsString(), routines[3].AsString());
-    if (is_risky && names.contains(name)) return name;
+    if (names.contains(name) && IsRisky(connection, name)) return name;
   }
   return {};
 }
