@@ -204,7 +204,10 @@ std::unique_ptr<DcmDirectoryRecord> build_record(E_DirRecType type, const Listed
 std::string stored_text(DcmItem& item, const DcmTagKey& tag) {
   OFString text;
   const OFCondition result = item.findAndGetOFStringArray(tag, text);
-  if (result.good()) return text;
+  if (result.good()) {
+    const std::string_view used(text.c_str());  // some devices fill it up with zeros
+    return std::string(used.substr(0, used.find_last_not_of(' ') + 1));
+  }
   if (result != EC_TagNotFound)
     OFLOG_ERROR(log::directory_records, "dcmFindString: error while finding "
                                             << DcmTag(tag).getTagName() << " " << tag << ": "

@@ -113,6 +113,16 @@ TEST_F(FileSet, TellsPatientsApartByIdOrElseByName) {
   EXPECT_EQ(patients, (Lines{"10 Doe^Jane", "10 ", "10 ", "10 Doe^Jane", "10 A", "10 B"}));
 }
 
+// Each of its images would have a patient of its own.
+TEST_F(FileSet, KnowsAPatientWhoseIdADeviceHasFilledUpWithAZero) {
+  add("IM1", {{{0x0010, 0x0020}, "471"}});
+  std::string bytes = station::ReadWholeFile(folder / "IM1");
+  bytes.replace(bytes.find("471 "), 4, "471\0", 4);
+  station::WriteWholeFile(folder / "IM1", bytes);
+  EXPECT_TRUE(DCMAddDicomDir(directory.get(), (folder / "IM1").c_str(), "IM1"));
+  EXPECT_EQ(list(0x0010, 0x0020), (Lines{"10 471", "15 471", "14 471", "4 471"}));
+}
+
 TEST_F(FileSet, GivesEachKindItsRecord) {
   struct Case {
     const char *sop_class, *record;
