@@ -384,7 +384,9 @@ TEST_F(RegistrationTest, UsersWithOnlyTheirOwnStudiesTouchNobodyElsesRecords) {
   AddPatient("P2", {{"INTERNALPATIENTID", 8}});
   AddStudy(1, "P1");
   Insert("DIAGCODES", {{"DIAGCODEID", 501}, {"DIAGCODENAME", "D"}});
-  Insert("STUDYTODIAGNOSISMAP", {{"INTERNALSTUDYID", 1}, {"DIAGCODEID", 501}, {"DIAGSTATUS", 1}});
+  Insert(
+      "STUDYTODIAGNOSISMAP",
+      {{"INTERNALSTUDYID", 1}, {"INTERNALPATIENTID", 7}, {"DIAGCODEID", 501}, {"DIAGSTATUS", 1}});
   Insert("INSURANCECOMPANY", {{"COMPANYID", 9}, {"COMPANYNAME", "Rock"}});
   TInsuredCoverageInfo coverage;
   coverage.InsuranceCompanyID = 9;
@@ -406,6 +408,16 @@ TEST_F(RegistrationTest, UsersWithOnlyTheirOwnStudiesTouchNobodyElsesRecords) {
   diagnoses[0].Status = 3;
   EXPECT_NE(patients.SaveStudyDiagCodeList(diagnoses).ErrorMessage, "");
   EXPECT_EQ(Number("SELECT DIAGSTATUS FROM STUDYTODIAGNOSISMAP"), 1);
+  // An older list leaves alone what a colleague has changed.
+  const ServiceConnection other_desk = LogIn(TestDatabase::kAdministrator);
+  const TStudyDiagCodeInfoList older =
+      CoPatientRegistrationInfoService(other_desk).GetStudyDiagCodeList(7);
+  EXPECT_THAT(older, SizeIs(1));
+  EXPECT_EQ(desk_.SaveStudyDiagCodeList(diagnoses).ErrorMessage, "");
+  for (int i = 0; i < 2; ++i) {
+    CoPatientRegistrationInfoService(other_desk).SaveStudyDiagCodeList(older);
+    EXPECT_EQ(Number("SELECT DIAGSTATUS FROM STUDYTODIAGNOSISMAP"), 3);
+  }
   // Nor can the user take a series into a study that the user sees.
   AddStudy(2, "P2");
   Insert("STUDYPLAYERLIST", {{"INTERNALSTUDYID", 2},
