@@ -138,7 +138,7 @@ class TPatientReminderService : public TZRSecureRemoteADODataModule,
         reminders.Add(std::move(reminder));
       }
     }
-    reminder_forms.Note(SessionGUID(), reminders);
+    NoteToSend(reminders);
     return reminders;
   }
 
@@ -157,12 +157,14 @@ class TPatientReminderService : public TZRSecureRemoteADODataModule,
                    .details = [this](TPatientReminder& saved) {
                      CheckIsShown(saved);
                      saved.Status = Release(saved.InternalPatientReminderID);
+                     saved.ReminderVersion = VersionOf(saved.InternalPatientReminderID);
                    }});
     for (const TPatientReminder& form : PatientReminderList) {  // which may stay open
       if (std::ranges::count(OldSuccessIDs, form.InternalPatientReminderID) > 0) {
         reminder_forms.NoteAgain(SessionGUID(), form);
       }
     }
+    reminder_forms.Note(SessionGUID(), SuccessModels);
     return result;
   }
 
@@ -255,11 +257,28 @@ class TPatientReminderService : public TZRSecureRemoteADODataModule,
         ReadReminderTemplates(*this, {"WHERE T.TEMPLATEID = ?", found[0].InternalTemplateID});
     PatientReminderTemplate.PlainTextBody = texts[0].PlainTextBody;
     PatientReminderTemplate.HTMLBody = texts[0].HTMLBody;
-    reminder_forms.Note(SessionGUID(), found);
+    NoteToSend(found);
     return found[0];
   }
 
  private:
+  // These show how to reach the patient today. A form of the patient's own reminders, which has
+  // them otherwise, may be open beside them.
+  void NoteToSend(const TPatientReminderInfoList& reminders) {
+    for (const TPatientReminder& reminder : reminders) {
+      if (!reminder_forms.Find(SessionGUID(), reminder).Get()) {
+        reminder_forms.Note(SessionGUID(), reminder);
+      }
+    }
+  }
+
+  int VersionOf(int reminder) {
+    return Value<int>(*this, {"SELECT REMINDERVERSION FROM PATIENTREMINDERS"
+                              " WHERE INTERNALPATIENTREMINDERID = ?",
+                              reminder})
+        .value_or(0);
+  }
+
   int PatientOf(int reminder) {
     return Value<int>(*this, {"SELECT INTERNALPATIENTID FROM PATIENTREMINDERS"
                               " WHERE INTERNALPATIENTREMINDERID = ?",

@@ -218,6 +218,19 @@ TEST_F(PatientReminderTest, WhatAColleagueHasStoppedStaysSoBesideAnOlderForm) {
     EXPECT_FALSE(reminder.IsActive);
     EXPECT_EQ(reminder.NextReminderDate, date);
   }
+  // The saved reminder says so, and the user starts it again.
+  ASSERT_EQ(saved.size(), 1u);
+  saved[0].IsActive = true;
+  form = saved;
+  service.PostPatientReminderList(7, form, {}, "", saved, keys);
+  form = service.GetPatientReminderList(7);
+  EXPECT_TRUE(form[0].IsActive);
+
+  Execute("UPDATE PATIENTMODULE SET PREFERREDCONTACT = 'PHONE'");
+  service.GetAllPatientReminderList(10, {});  // shows how to reach the patient today
+  form[0].PreferredContact = "PHONE";
+  service.PostPatientReminderList(7, form, {}, "", saved, keys);
+  EXPECT_EQ(service.GetPatientReminderList(7)[0].PreferredContact, "PHONE");
 }
 
 TEST_F(PatientReminderTest, VisitsKnowWhatHappened) {
