@@ -130,6 +130,10 @@ void TakeWidened(std::unique_ptr<PreparedStatement>& query, auto& connection,
   connection.statements.GiveBack(std::exchange(query, std::move(statement)));
 }
 
+bool LocksRows(const PreparedStatement& statement) {
+  return statement.text.ends_with("WITH LOCK");
+}
+
 // Whether another attempt may update the row that somebody else has inserted meanwhile.
 bool MayUpdateInstead(const PreparedStatement& statement, const FirebirdError& refusal) {
   return IsKeyTaken(refusal) &&
@@ -309,9 +313,11 @@ std::int64_t DbStatement::RunPrepared(const std::vector<const DbValue*>& values)
         statement.Open(transaction, values);
         first_row_waits_ = statement.Fetch();
         // Of a million times that a row is looked for while others change it, the engine misses it
-        // once or twice. Beside changes the query may be one that makes changes itself.
-        if (!first_row_waits_ && !runs_beside_changes_ && !snapshot_ &&
-            std::chrono::steady_clock::now() - start < kQuickSearch) {
+        // once or twice, and some hundred times when it is to be locked. Beside changes, a query
+        // that locks nothing may be one that makes changes itself.
+        const bool is_quick = std::chrono::steady_clock::now() - start < kQuickSearch;
+        if (!first_row_waits_ &&
+            (LocksRows(*prepared_) || (!runs_beside_changes_ && !snapshot_ && is_quick))) {
           statement.Open(transaction, values);
           first_row_waits_ = statement.Fetch();
         }
