@@ -35,6 +35,11 @@ void MoveToMonitorAt(QWidget& form, QPoint point) {
   if (QScreen* monitor = QGuiApplication::screenAt(point)) form.setScreen(monitor);
 }
 
+// Brings a form back that nobody could reach, such as from a monitor that is gone.
+QRect WithinReach(const QRect& bounds) {
+  return ToQRect(CurrentLocations().GetRelocatedRectToFullyDisplayOnScreen(ToTRect(bounds)));
+}
+
 bool IsSizeable(const QWidget& form) {
   return form.minimumSize() != form.maximumSize();
 }
@@ -144,13 +149,16 @@ void TZRForm::setVisible(bool visible) {
     if (!is_prepared_) {
       PrepareFirstShow();
     } else if (closed_bounds_.isNull()) {
+      const QRect closed(pos(), size());
+      // A move to the same place would forget the frame.
+      if (const QRect seen = WithinReach(closed); seen != closed) move(seen.topLeft());
       // Where it was moved while nobody saw it, Qt still has it on the former monitor.
       MoveToMonitorAt(*this, geometry().center());
       // The desktop would choose another place than that to which the user has moved it.
       if (windowHandle()) windowHandle()->setPosition(windowHandle()->position());
     } else {
       // Closing a form makes the desktop forget what size an enlarged one goes back to.
-      PutAt(std::exchange(closed_bounds_, {}), windowState());
+      PutAt(WithinReach(std::exchange(closed_bounds_, {})), windowState());
     }
     DoResize();
     StartFadeIn();
@@ -369,11 +377,8 @@ void TZRForm::LoadBounds(const TZRFormStorage& storage) {
   const bool is_sizeable = IsSizeable(*this);
   const QRect stored(storage.Left, storage.Top, is_sizeable ? storage.Width : width(),
                      is_sizeable ? storage.Height : height());
-  const QRect bounds =
-      ToQRect(CurrentLocations().GetRelocatedRectToFullyDisplayOnScreen(ToTRect(stored)));
-
   const bool is_maximized = storage.WindowState == TWindowState::wsMaximized;
-  PutAt(bounds, is_maximized ? Qt::WindowMaximized : Qt::WindowNoState);
+  PutAt(WithinReach(stored), is_maximized ? Qt::WindowMaximized : Qt::WindowNoState);
   is_place_restored_ = true;
 }
 

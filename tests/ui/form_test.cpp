@@ -222,6 +222,11 @@ TEST_F(Forms, ComeBackFromAMonitorThatIsGone) {
   form.show();
   EXPECT_EQ(form.pos(), QPoint(0, 100));
   EXPECT_EQ(form.size(), QSize(800, 600));
+
+  form.close();
+  form.move(-2000, 100);
+  form.show();
+  EXPECT_EQ(form.pos(), QPoint(0, 100));
 }
 
 TEST_F(Forms, FollowTheDensityThereAndBack) {
