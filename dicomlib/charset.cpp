@@ -234,7 +234,7 @@ CharacterSet CharacterSet::of(DcmItem& item) {
   for (DcmItem* holder = &item; holder; holder = holder->getParentItem()) {
     OFString terms;
     if (holder->findAndGetOFStringArray(DCM_SpecificCharacterSet, terms).good())
-      return CharacterSet({terms.c_str(), terms.size()});
+      return CharacterSet(terms.c_str());  // some devices fill it up with a zero
   }
   return CharacterSet("");
 }

@@ -157,7 +157,8 @@ void Attributes::set_text(const DcmTagKey& tag, const char* text) {
 bool Attributes::is(const DcmTagKey& tag, const char* value, unsigned long position) const {
   DcmElement* element = find(*this, tag);
   OFString stored;
-  return element && element->getOFString(stored, position).good() && stored == value;
+  return element && element->getOFString(stored, position).good() &&
+         std::strcmp(stored.c_str(), value) == 0;  // some programs fill it up with a zero
 }
 
 std::int32_t Attributes::code(const DcmTagKey& tag, std::span<const char* const> keywords,

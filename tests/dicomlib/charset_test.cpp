@@ -124,6 +124,12 @@ TEST_F(StoredTexts, NamesInOtherSetsAreReadAsTheirIdeographicPart) {
   EXPECT_STREQ(name(), "王^小东");
 }
 
+TEST_F(StoredTexts, AreReadAlsoWhereADeviceHasFilledUpTheNameOfTheirSetWithAZero) {
+  dataset->putAndInsertString(DCM_SpecificCharacterSet, "GB18030\0", Uint32{8});
+  dataset->putAndInsertString(DCM_PatientName, "\xcd\xf5^\xd0\xa1\xb6\xab");
+  EXPECT_STREQ(name(), "王^小东");
+}
+
 TEST_F(StoredTexts, WritingBackWhatWasReadKeepsAllPartsOfAName) {
   put("GB18030", "Wang^XiaoDong=\xcd\xf5^\xd0\xa1\xb6\xab");
   const std::string before = stored(dataset, 0x0010, 0x0010);

@@ -67,12 +67,13 @@ TEST(GraphicObject, ReadsValuesWhoseRepresentationWasLost) {
 }
 
 TEST(GraphicObject, TellsItsTypeByTheExactKeyword) {
+  using namespace std::string_view_literals;
   for (const auto& [keyword, type] :
-       {std::pair{"POINT", 0}, std::pair{"POLYLINE", 1}, std::pair{"INTERPOLATED", 2},
-        std::pair{"CIRCLE", 3}, std::pair{"ELLIPSE ", 4}, std::pair{"ZR_COBBANGLE", 5},
-        std::pair{"point", 1}, std::pair{"", 1}}) {
+       {std::pair{"POINT"sv, 0}, std::pair{"POLYLINE"sv, 1}, std::pair{"INTERPOLATED"sv, 2},
+        std::pair{"CIRCLE"sv, 3}, std::pair{"ELLIPSE "sv, 4}, std::pair{"ELLIPSE\0"sv, 4},
+        std::pair{"ZR_COBBANGLE"sv, 5}, std::pair{"point"sv, 1}, std::pair{""sv, 1}}) {
     DcmItem item;
-    item.putAndInsertString(DCM_GraphicType, keyword);
+    item.putAndInsertString(DCM_GraphicType, keyword.data(), static_cast<Uint32>(keyword.size()));
     DVPSGraphicObject figure;
     figure.read(item);
     EXPECT_EQ(figure.getGraphicType(), type) << keyword;
