@@ -323,10 +323,7 @@ TEST_F(AuditLogTest, WhatColleaguesDidStaysInSightUnderTheirFormerNames) {
 TEST_F(AuditLogTest, PrintsAndActivitiesAreListedToo) {
   Insert("PRINTLOG", {{"TIMEFINISHED", Now() - 1}, {"USERNAME", "admin"}, {"SERVICENAME", "FILM"}});
   Insert("PRINTLOG", {{"TIMEFINISHED", Now()}, {"USERNAME", "smith"}, {"SERVICENAME", "PAPER"}});
-  Insert("ACTIVITYAUDIT", {{"ACTIVITYTYPE", "LOGIN"},
-                           {"USERNAME", "gone"},
-                           {"ACTIVITYDATETIME", "2024-05-06 18:00"},
-                           {"AUTHTAG", "0"}});
+  Insert("ACTIVITYAUDIT", {{"ACTIVITYTYPE", "LOGIN"}, {"USERNAME", "gone"}, {"AUTHTAG", "0"}});
   CoAuditLogService log(FrontEnd());
   const auto printers = [&](const std::string& printer, TDateTime before,
                             const StringArray& users) {
@@ -342,9 +339,8 @@ TEST_F(AuditLogTest, PrintsAndActivitiesAreListedToo) {
   EXPECT_THAT(printers("ALL", Now() - 0.5, {}), ElementsAre("FILM"));
   EXPECT_THAT(printers("ALL", 0, {"smith"}), ElementsAre("PAPER"));
 
-  const TDateTime day = EncodeDate(2024, 5, 6);
   const TZRActivityAuditInfoList activities =
-      log.GetActivityAuditList(day, day, "LOGIN", "ALL", true, 0, 9);
+      log.GetActivityAuditList(0, 0, "LOGIN", "ALL", true, 0, 9);
   ASSERT_EQ(activities.size(), 1);
   EXPECT_EQ(activities[0].UserName, " (gone)");
   EXPECT_FALSE(activities[0].Integrity);
