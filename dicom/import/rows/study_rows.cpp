@@ -394,13 +394,18 @@ void StudyStep::ProcessArrival() {
 
 void StudyStep::ProcessStatus(Precedence precedence) {
   auto& attribute = object_.StudyAttribute.StudyStatusID;
-  const int prior = Configuration().System().AutoDetectPriorStudyStatus.GetValue();
+  const auto& settings = Configuration().System();
+  const int prior = settings.AutoDetectPriorStudyStatus.GetValue();
   const StudyStatus before{StoredNumber(row_, "STATUSORDER"),
                            StoredNumber(row_, "EXPECTEDSTATUSORDER")};
   const bool is_awaited = IsAwaited(before);
   int object_status = GetStatusValue(connection_, attribute());
-  // Where the object comes from, nobody has to read the study; here somebody has.
-  if (object_status == prior && is_awaited && !arrival_.options.overwrite_status) object_status = 0;
+  // Where the object comes from, nobody has to read the study; here somebody has, or had.
+  const bool is_signed =
+      row_.IsStored() && before.StatusOrder >= settings.SignedStatusValue.GetValue();
+  if (object_status == prior && (is_awaited || is_signed) && !arrival_.options.overwrite_status) {
+    object_status = 0;
+  }
   StudyStatus status = before;
 
   const bool can_override =
@@ -421,7 +426,7 @@ void StudyStep::ProcessStatus(Precedence precedence) {
   }
 
   if (IsMadeNow(status)) {
-    status.StatusOrder = Configuration().System().StudyCompleteStatus.GetValue();
+    status.StatusOrder = settings.StudyCompleteStatus.GetValue();
   }
 
   if (status.StatusOrder && status.StatusOrder != before.StatusOrder) {

@@ -170,8 +170,13 @@ TEST_F(ImportStudyRowsTest, AnOldStudyStaysSignedWhenUsersDrawOnItOrCorrectIt) {
   drawing->SeriesAttribute.Modality = "PR";
   Import(*drawing);
   EXPECT_EQ(Status(), "200 -");
-  Import(*MakeNewerObject(3), {.process_all = true});  // as another station tells of it
-  EXPECT_EQ(Status(), "200 -");
+  for (const char* const status : {"", "PRIOR"}) {  // at the station that tells of it
+    const auto correction = MakeNewerObject(3);
+    correction->StudyAttribute.StudyStatusID = status;
+    ImportRules rules;
+    module_.ProcessObject(connection_, *correction, {.process_all = true}, rules);
+    EXPECT_EQ(Status(), "200 -") << status;
+  }
 }
 
 TEST_F(ImportStudyRowsTest, ACancelledExamThatWasMadeAllTheSameIsToBeRead) {
