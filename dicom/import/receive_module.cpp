@@ -209,8 +209,15 @@ bool TDicomReceiveModule::MapFields(DbConnection& connection, TZRDicomObject& ob
                     "SELECT SOURCETAG, DESTTAG, DELETESOURCE FROM FIELDMAPPING"
                     " WHERE SERVICEID = :SERVICEID ORDER BY SOURCETAG, DESTTAG");
   rules.Open({{"SERVICEID", settings_.ServiceID}});
+  TDicomInfo& dataset = object.DicomInfo();
+  DcmTagKey source;
+  std::string value;
   while (rules.Fetch()) {
-    const DcmTagKey source = StrToTag(rules["SOURCETAG"].AsString());
+    // The rule before may have moved the same value elsewhere.
+    if (const DcmTagKey tag = StrToTag(rules["SOURCETAG"].AsString()); tag != source) {
+      source = tag;
+      value = dataset.GetTagStr(source);
+    }
     DcmTagKey target;
     if (const std::string text = rules["DESTTAG"].AsString(); !text.empty()) {
       try {
@@ -220,8 +227,6 @@ bool TDicomReceiveModule::MapFields(DbConnection& connection, TZRDicomObject& ob
         continue;  // what should have moved would only be removed
       }
     }
-    TDicomInfo& dataset = object.DicomInfo();
-    const std::string value = dataset.GetTagStr(source);
     // An object without the value keeps what it has: a patient ID, even.
     const bool copies = target != DcmTagKey() && !value.empty();
     if (copies) dataset.SetTagStr(target, value);

@@ -674,7 +674,8 @@ TEST_F(ReceiveTest, SettingsOfTheSenderChangeWhatItSends) {
       " IGNOREPRESENTATIONSTATES = 'Y'");
   Execute(
       "INSERT INTO FIELDMAPPING (SERVICEID, SOURCETAG, DESTTAG, DELETESOURCE)"
-      " VALUES (7, '0008,1030', '0008,103E', 'Y')");
+      " SELECT 7, '0008,1030', '0008,103E', 'Y' FROM RDB$DATABASE"
+      " UNION SELECT 7, '0008,1030', '0032,4000', 'Y' FROM RDB$DATABASE");
   Execute(
       "INSERT INTO WINDOWLEVEL (ENTRYID, USERID, MODALITY, PRESET, \"WINDOW\", WINLEVEL)"
       " VALUES (1, -1, 'C%', 'BONE', 1500, 300)");
@@ -684,7 +685,7 @@ TEST_F(ReceiveTest, SettingsOfTheSenderChangeWhatItSends) {
   EXPECT_EQ(Text("SELECT ISSUEROFPATIENTID || ' ' || INSTITUTIONNAME FROM PATIENTSTUDY"),
             "CLINIC Clinic");
   EXPECT_EQ(Text("SELECT SERIESDESCRIPTION FROM GENERALSERIES"), "Chest");
-  EXPECT_EQ(Text("SELECT COALESCE(STUDYDESCRIPTION, '') FROM PATIENTSTUDY"), "");
+  EXPECT_EQ(Text("SELECT COALESCE(STUDYDESCRIPTION, '') || COMMENTS FROM PATIENTSTUDY"), "Chest");
   const auto stored = std::dynamic_pointer_cast<TZRDicomImage>(
       ReadStoredDicomObject("V1", Text("SELECT LOCALFILEID FROM SERIESOBJECTS")));
   EXPECT_EQ(stored->ImageAttribute.WindowWidth(0), std::vector<double>{1500});
