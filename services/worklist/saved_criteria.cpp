@@ -1,11 +1,8 @@
 #include "services/worklist/saved_criteria.h"
 
 #include <algorithm>
-#include <optional>
 #include <set>
 #include <string>
-#include <string_view>
-#include <variant>
 #include <vector>
 
 #include "foundation/dates.h"
@@ -312,9 +309,8 @@ class CriteriaReader {
     if (reader_.Accept("BETWEEN")) {
       const DbValue lowest = Constant();
       reader_.Expect("AND");
-      const DbValue highest = Constant();
-      return OfValue(column, {"%s %sBETWEEN ? AND ?", column.Value(), negation, lowest,
-                              EndOfDay(column, highest).value_or(highest)});
+      return OfValue(column,
+                     {"%s %sBETWEEN ? AND ?", column.Value(), negation, lowest, Constant()});
     }
     if (!negation.Text().empty()) reader_.Fail();
     const SqlName comparison = Operator();
@@ -325,25 +321,7 @@ class CriteriaReader {
       const Sql only_then = column.relation == &kPayers ? Sql(" AND %s", kHasNoPayer) : Sql();
       return {{"%s IS NULL%s OR %s <> ?", column.sql, only_then, column.Value(), value}};
     }
-    if (const auto end = EndOfDay(column, value)) {
-      const std::string_view sign = comparison.Text();
-      if (sign == "=" || sign == "<>") {
-        return OfValue(column, {"%s %sBETWEEN ? AND ?", column.Value(),
-                                sign == "=" ? SqlName("") : SqlName("NOT "), value, *end});
-      }
-      if (sign == "<=" || sign == ">") {
-        return OfValue(column, {"%s %s ?", column.Value(), comparison, *end});
-      }
-    }
     return OfValue(column, {"%s %s ?", column.Value(), comparison, value});
-  }
-
-  // Exams have a time, and users choose days. Nothing for other columns, and where there is a time.
-  static std::optional<DbValue> EndOfDay(const Column& column, const DbValue& constant) {
-    const auto* const text = std::get_if<std::string>(&constant.Get());
-    const bool is_day = column.sql.Text() == "S.STUDYDATETIME" && text && !text->empty() &&
-                        text->back() >= '0' && text->back() <= '9' && text->find(':') == text->npos;
-    return is_day ? std::optional<DbValue>(*text + " 23:59:59.9999") : std::nullopt;
   }
 
   Condition IsNull(const Column& column) {

@@ -217,7 +217,6 @@ TEST_F(WorklistQueryTest, EachDefinitionFindsItsStudies) {
   const TZRGWLFObjectBO conditions[] = {{1, "S.SEX IS NULL"}, {2, "S.STATUSORDER = 7"}};
   const int admin = Number("SELECT USERID FROM USERLIST WHERE USERNAME = 'admin'");
   Insert("STUDYPLAYERLIST", {{"INTERNALSTUDYID", 2}, {"PLAYERTYPE", 0}, {"USERID", admin}});
-  const std::string today = FormatDateTime("\"'\"m/d/yyyy\"'\"", Now());
   const std::pair<Columns, Found> cases[] = {
       {{}, {1, 2, 3}},
       {{{"MODALITY", "CT\\MR"}}, {1, 2}},
@@ -239,11 +238,6 @@ TEST_F(WorklistQueryTest, EachDefinitionFindsItsStudies) {
       {{{"CRITERIA", "S.BIRTHDATE IS YESTERDAY"}}, {1}},
       {{{"CRITERIA", "NOT S.STUDYDATETIME IS LAST 7 DAYS"}}, {}},
       {{{"CRITERIA", "S.STUDYDATETIME IS PAST OR S.STUDYDATETIME IS FUTURE"}}, {2}},
-      {{{"CRITERIA", "S.STUDYDATETIME = " + today}}, {1}},
-      {{{"CRITERIA", "S.STUDYDATETIME <> " + today}}, {2}},
-      {{{"CRITERIA", "S.STUDYDATETIME <= " + today}}, {1, 2}},
-      {{{"CRITERIA", "S.STUDYDATETIME > " + today}}, {}},
-      {{{"CRITERIA", "S.STUDYDATETIME BETWEEN " + today + " AND " + today}}, {1}},
 
       {{{"DATERANGEVALUE", -1}}, {1, 2, 3}},
       {{{"DATERANGEVALUE", 0}}, {1}},
