@@ -195,6 +195,9 @@ TEST_F(SettingsListsTest, ColorsComeWithTheirNewMap) {
   service.PostData(stored, {}, saved, refused, sent_keys, {}, {}, saved_colors, refused_colors,
                    sent_color_keys, result);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM WINDOWLEVEL WHERE COLORMAPPING = 'Hot iron'"), 1);
+  Execute("UPDATE WINDOWLEVEL SET COLORMAPPING = 'None'");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM WINDOWLEVEL WHERE COLORMAPPING = 'None'"), 1)
+      << "front ends may have words of their own";
 
   // Colors change places.
   colors = stored[0].ColorPalettes;
