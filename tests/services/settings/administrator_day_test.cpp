@@ -379,6 +379,8 @@ TEST_F(AdministratorDayTest, PhysiciansHaveTheirPresetsAndThoseOfThePractice) {
        {"INSERT INTO HANGINGPROTOCOLS (HPID) VALUES (1)",
         "INSERT INTO HANGINGPROTOCOLSERIES (HPSERIESID, HPID, WINDOWPRESET, \"FILTER\")"
         " VALUES (1, 1, 'Lung', 'Soft')",
+        "INSERT INTO HANGINGPROTOCOLS (HPID, USERNAME) VALUES (3, 'jones')",
+        "INSERT INTO HANGINGPROTOCOLSERIES (HPSERIESID, HPID, WINDOWPRESET) VALUES (4, 3, 'Lung')",
         "INSERT INTO FILTERS (ENTRYID, NAME) VALUES (1, 'Soft')",
         "UPDATE FILTERS SET NAME = 'Smooth'"}) {
     Execute(sql);
@@ -393,7 +395,9 @@ TEST_F(AdministratorDayTest, PhysiciansHaveTheirPresetsAndThoseOfThePractice) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM HANGINGPROTOCOLSERIES WHERE WINDOWPRESET = 'Chest'"
                    " AND \"FILTER\" = 'Smooth'"),
             1);
-  Execute("UPDATE HANGINGPROTOCOLSERIES SET WINDOWPRESET = 'Auto'");
+  EXPECT_EQ(Number("SELECT HPID FROM HANGINGPROTOCOLSERIES WHERE WINDOWPRESET = 'Lung'"), 3)
+      << "the user's own";
+  Execute("UPDATE HANGINGPROTOCOLSERIES SET WINDOWPRESET = 'Auto' WHERE HPID = 1");
   EXPECT_EQ(Number("SELECT COUNT(*) FROM HANGINGPROTOCOLSERIES WHERE WINDOWPRESET = 'Auto'"), 1);
   EXPECT_THAT(PostPresets(admin, {}, {lung.WindowLevelID}).result.ErrorMessage,
               HasSubstr("Chest is in use by the station Scanner"));
@@ -405,7 +409,6 @@ TEST_F(AdministratorDayTest, PhysiciansHaveTheirPresetsAndThoseOfThePractice) {
   // So do hanging protocols of users with their own.
   for (const char* sql :
        {"INSERT INTO HANGINGPROTOCOLS (HPID, USERNAME) VALUES (2, 'smith')",
-        "INSERT INTO HANGINGPROTOCOLS (HPID, USERNAME) VALUES (3, 'jones')",
         "INSERT INTO HANGINGPROTOCOLSERIES (HPSERIESID, HPID, WINDOWPRESET) VALUES (2, 2, 'Bone')",
         "INSERT INTO HANGINGPROTOCOLSERIES (HPSERIESID, HPID, WINDOWPRESET) VALUES (3, 3, "
         "'Bone')"}) {
