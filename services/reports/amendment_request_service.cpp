@@ -188,7 +188,7 @@ class TAmendmentRequestService : public TZRSecureRemoteADODataModule,
   void Update(TAmendmentRequestInfo& request, const IntArray& group) {
     if (request.RequestId < 0) return;
     const auto stored =
-        ReadOne(*this, kRequests, {"WHERE T.AMENDREQUESTID = ?", request.RequestId});
+        ReadOne(*this, kRequests, {"WHERE T.AMENDREQUESTID = ? WITH LOCK", request.RequestId});
     if (!stored) throw EZRParamInvalidException("The amendment request has been deleted.");
     CheckIsAbout(group, stored->InternalStudyID);
     request_forms.Update(SessionGUID(), request, *stored);
