@@ -57,6 +57,7 @@ class StudyStep : public ImportStep {
 
   void ProcessSender();
   void ProcessTime(Precedence precedence);
+  bool TellsDateOfImport() const;
   bool HasDateOfImport() const;
   void ProcessArrival();
 
@@ -341,6 +342,16 @@ void StudyStep::TakePresentFacility() {
   }
 }
 
+// Whether the object is a film or photograph that says only when somebody has imported it. Its file
+// still does when the database is rebuilt from the files.
+bool StudyStep::TellsDateOfImport() const {
+  const auto& study = object_.StudyAttribute;
+  const auto& instance = object_.SeriesObjectAttribute;
+  return instance.InstanceCreatorUID() == kOurselves &&
+         study.StudyDate() == instance.InstanceCreationDate() &&
+         study.StudyTime() == instance.InstanceCreationTime();
+}
+
 // Whether the exam has no other date than that on which somebody imported a film or photograph. Its
 // device knows when it was made.
 bool StudyStep::HasDateOfImport() const {
@@ -361,7 +372,11 @@ bool StudyStep::HasDateOfImport() const {
 
 // The study's times are kept in its own UTC offset.
 void StudyStep::ProcessTime(Precedence precedence) {
-  if (precedence.row_may_change && HasDateOfImport()) precedence = kObjectFirst;
+  if (precedence.object_wins && TellsDateOfImport()) {
+    precedence = kRowFirst;
+  } else if (precedence.row_may_change && HasDateOfImport()) {
+    precedence = kObjectFirst;
+  }
   const int offset = GetTimeBiasInt(object_.SeriesObjectAttribute.UTCOffset());
   const bool is_complete =
       row_.AsInteger("STATUSORDER") >= Configuration().System().StudyCompleteStatus.GetValue();

@@ -179,6 +179,19 @@ TEST_F(ImportStudyRowsTest, AnOldStudyStaysSignedWhenUsersDrawOnItOrCorrectIt) {
   }
 }
 
+// It comes after the device's images when the database is rebuilt.
+TEST_F(ImportStudyRowsTest, AnExamKeepsItsDateBesideAPhotographThatWasImportedFirst) {
+  Import(*MakeObject(1));
+  const std::string date = Rows("SELECT STUDYDATETIME FROM PATIENTSTUDY");
+  const auto photograph = MakeNewerObject(2);
+  auto& instance = photograph->SeriesObjectAttribute;
+  instance.InstanceCreatorUID = "1.2.999.424242.1.6.4";
+  photograph->StudyAttribute.StudyDate = instance.InstanceCreationDate();
+  photograph->StudyAttribute.StudyTime = instance.InstanceCreationTime();
+  Import(*photograph);
+  EXPECT_EQ(Rows("SELECT STUDYDATETIME FROM PATIENTSTUDY"), date);
+}
+
 TEST_F(ImportStudyRowsTest, ACancelledExamThatWasMadeAllTheSameIsToBeRead) {
   Import(*MakeFreshObject(1, ""));
   DbStatement(connection_, "UPDATE PATIENTSTUDY SET STATUSORDER = 70").Execute();
