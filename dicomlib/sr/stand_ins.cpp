@@ -82,12 +82,28 @@ bool complete(DcmItem& item, DcmItem& root, bool put) {
   return needs;
 }
 
+// Tells whether texts are filled up with zeros, and takes these away where it may.
+bool cut_zeros(DcmItem& dataset, bool cut) {
+  bool has_zeros = false;
+  DcmStack place;
+  while ((cut || !has_zeros) && dataset.nextObject(place, OFTrue).good()) {
+    auto* const text = dynamic_cast<DcmByteString*>(place.top());
+    char* stored = nullptr;
+    Uint32 size = 0;
+    if (!text || text->getString(stored, size).bad() || size == 0 || stored[size - 1]) continue;
+    has_zeros = true;
+    if (cut) text->putString(std::string(stored).c_str());
+  }
+  return has_zeros;
+}
+
 }  // namespace
 
 bool needs_stand_ins(DcmItem& dataset) {
-  return complete(dataset, dataset, /*put=*/false);
+  return cut_zeros(dataset, /*cut=*/false) || complete(dataset, dataset, /*put=*/false);
 }
 void put_stand_ins(DcmItem& dataset) {
+  cut_zeros(dataset, /*cut=*/true);
   complete(dataset, dataset, /*put=*/true);
 }
 
