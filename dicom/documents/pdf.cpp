@@ -2,6 +2,7 @@
 
 #include "data/dicomtypes/dicom_dates.h"
 #include "data/dicomtypes/dicom_errors.h"
+#include "dicom/creator.h"
 #include "dicom/documents/sr_content.h"
 #include "dicom/factory.h"
 #include "foundation/dates.h"
@@ -105,7 +106,7 @@ std::shared_ptr<TZRDicomPDF> CreateNewPDF(const NewDocument& document) {
   pdf->SetAsNew();
   pdf->SeriesAttribute.SetSeriesNumber(-1);
   instance.InstanceNumber = 1;
-  instance.InstanceCreatorUID = "1.2.999.424242.1.6.4";
+  instance.InstanceCreatorUID = kInstanceCreatorUID;
   pdf->DicomInfo().SetTagStr({0x0008, 0x0064}, "WSD");  // Conversion Type
   return pdf;
 }

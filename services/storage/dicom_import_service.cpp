@@ -6,6 +6,7 @@
 #include "data/dicomtypes/dicom_codes.h"
 #include "data/dicomtypes/dicom_errors.h"
 #include "data/patients/patient_identity.h"
+#include "dicom/creator.h"
 #include "dicom/image/image.h"
 #include "dicom/media_library.h"
 #include "dicom/object_file.h"
@@ -150,7 +151,7 @@ class TDICOMImportService : public TZRSecureRemoteADODataModule, public IDICOMIm
                                         .StudyInstanceUID = StudyInstanceUID,
                                         .SeriesInstanceUID = SeriesInstanceUID,
                                         .InstitutionName = InstitutionName,
-                                        .InstanceCreatorUID = "1.2.999.424242.1.6.4"},
+                                        .InstanceCreatorUID = kInstanceCreatorUID},
                                        Modality, MediaData);
       // The file knows nothing of the patient that the station doesn't know better.
       const TStoreResult stored =

@@ -201,8 +201,10 @@ TEST_F(LogTest, GoesOnWhenItsFileIsMovedAway) {
 
 TEST_F(LogTest, DoesNotWaitForAFolderThatIsGone) {
   const auto start = std::chrono::steady_clock::now();
-  TZRFileAppender(folder / "gone" / "station.log").LockAgainstProcesses();
-  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(500));
+  for (int i = 0; i < 10; ++i) {
+    TZRFileAppender(folder / "gone" / "station.log").LockAgainstProcesses();
+  }
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
 }
 
 // Or its number would be missing, and the next backup could take the place of the latest.

@@ -8,6 +8,7 @@
 #include "data/access/priority_model.h"
 #include "data/dicomtypes/dicom_codes.h"
 #include "data/dicomtypes/dicom_dates.h"
+#include "dicom/creator.h"
 #include "dicom/import/emptied_columns.h"
 #include "dicom/import/rows/columns.h"
 #include "dicom/import/rows/import_step.h"
@@ -20,8 +21,6 @@
 
 namespace station {
 namespace {
-
-constexpr const char* kOurselves = "1.2.999.424242.1.6.4";  // as the creator of an object
 
 constexpr const char* kMadeWithItSql = R"(
   UPDATE PATIENTSTUDY
@@ -347,7 +346,7 @@ void StudyStep::TakePresentFacility() {
 bool StudyStep::TellsDateOfImport() const {
   const auto& study = object_.StudyAttribute;
   const auto& instance = object_.SeriesObjectAttribute;
-  return instance.InstanceCreatorUID() == kOurselves &&
+  return instance.InstanceCreatorUID() == kInstanceCreatorUID &&
          study.StudyDate() == instance.InstanceCreationDate() &&
          study.StudyTime() == instance.InstanceCreationTime();
 }
@@ -356,7 +355,7 @@ bool StudyStep::TellsDateOfImport() const {
 // device knows when it was made.
 bool StudyStep::HasDateOfImport() const {
   if (!row_.IsStored() || found_.series || row_.IsNull("STUDYDATETIME") || !ShowsExam() ||
-      object_.SeriesObjectAttribute.InstanceCreatorUID() == kOurselves) {
+      object_.SeriesObjectAttribute.InstanceCreatorUID() == kInstanceCreatorUID) {
     return false;
   }
   DbStatement imported(connection_,
@@ -365,7 +364,7 @@ bool StudyStep::HasDateOfImport() const {
                        " WHERE G.INTERNALSTUDYID = :STUDY AND O.INSTANCECREATORUID = :CREATOR"
                        " AND O.CONTENTDATETIME = :DATE");
   imported.Open({{"STUDY", row_.AsInteger("INTERNALSTUDYID")},
-                 {"CREATOR", kOurselves},
+                 {"CREATOR", kInstanceCreatorUID},
                  {"DATE", row_.AsDateTime("STUDYDATETIME")}});
   return imported.Fetch();
 }
