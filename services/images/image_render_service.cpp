@@ -13,8 +13,6 @@
 #include "dicom/import/parent_info.h"
 #include "dicom/object_file.h"
 #include "dicom/pstate/presentation_state.h"
-#include "foundation/config/compression_settings.h"
-#include "foundation/config/config_main.h"
 #include "foundation/log.h"
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
@@ -169,9 +167,7 @@ class TImageRenderService : public TZRSecureRemoteDataModule, public IImageRende
       options.TransferSyntaxUID = ImageRequest.TransferSyntaxUID.empty()
                                       ? "1.2.840.10008.1.2.1"
                                       : ImageRequest.TransferSyntaxUID;
-      options.JPEGQuality = ImageRequest.ImageQuality == -1
-                                ? Configuration().Compression().JPEGQuality.GetValue()
-                                : ImageRequest.ImageQuality;
+      options.JPEGQuality = JpegQuality(ImageRequest);
       if (!IsVideoTransferSyntax(object->TransferSyntax())) ChangeSyntax(*object, options);
       DicomObjectOut = Binary(object->ToBytes());
       return error;

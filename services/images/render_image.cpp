@@ -237,12 +237,6 @@ std::int32_t LossyRatio(TZRDicomImage& image, TPoint size, std::size_t jpeg_size
   return static_cast<std::int32_t>(ratio);
 }
 
-int JpegQuality(const TImageRequestInfo& request) {
-  return request.ImageQuality >= 1 && request.ImageQuality <= 100
-             ? request.ImageQuality
-             : Configuration().Compression().JPEGQuality.GetValue();
-}
-
 void DescribeImage(const TZRDicomImage& image, const TImageRequestInfo& request,
                    RenderedImage& result) {
   result.IsCineLoopImage = image.ImageAttribute.IsCineLoopImage();
@@ -368,6 +362,12 @@ void DescribeView(const View& view, RenderedImage& result) {
 }
 
 }  // namespace
+
+int JpegQuality(const TImageRequestInfo& request) {
+  return request.ImageQuality >= 1 && request.ImageQuality <= 100
+             ? request.ImageQuality
+             : Configuration().Compression().JPEGQuality.GetValue();
+}
 
 bool WantsUserAnnotations(const TImageRequestInfo& request) {
   auto& drawing = Configuration().Drawing();

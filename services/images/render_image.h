@@ -36,6 +36,9 @@ struct RenderedImage {
 void RenderImage(const LoadedImage& loaded, const TImageRequestInfo& request,
                  RenderedImage& result);
 
+// The quality that the request names, or else the one in the settings.
+int JpegQuality(const TImageRequestInfo& request);
+
 // Whether the picture is to have what people drew and wrote on the image.
 bool WantsUserAnnotations(const TImageRequestInfo& request);
 

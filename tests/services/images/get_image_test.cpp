@@ -5,6 +5,8 @@
 
 #include "contract/object_storage_service.h"
 #include "contract/patient_merge_service.h"
+#include "foundation/config/compression_settings.h"
+#include "foundation/config/config_main.h"
 #include "imaging/layers/annotation_layout.h"
 #include "imaging/layers/annotation_text.h"
 #include "imaging/pixel_probe.h"
@@ -541,6 +543,22 @@ TEST_F(GetImageTest, GivesOutLossyObjectsAsWanted) {
     EXPECT_EQ(CoImageRenderService(admin_).GetDICOMObject(request, object).ErrorString, "");
     EXPECT_EQ(ReadDicomObject(object)->TransferSyntaxUID(), expected) << wanted;
   }
+}
+
+TEST_F(GetImageTest, ObjectsHaveTheQualityOfTheSettingsUnlessOneIsNamed) {
+  Import();
+  const auto size = [&](int quality) {
+    TImageRequestInfo request = Request(image_);
+    request.TransferSyntaxUID = "1.2.840.10008.1.2.4.51";
+    request.ImageQuality = quality;
+    Binary object;
+    EXPECT_EQ(CoImageRenderService(admin_).GetDICOMObject(request, object).ErrorString, "");
+    return object.size();
+  };
+  const std::size_t usual = size(Configuration().Compression().JPEGQuality.GetValue());
+  EXPECT_EQ(size(0), usual);
+  EXPECT_EQ(size(-1), usual);
+  EXPECT_LT(size(10), usual);
 }
 
 void MakePET(TZRDicomObject& object) {
