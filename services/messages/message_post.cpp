@@ -40,7 +40,7 @@ bool IsLocal(const TMessageToUserInfo& recipient) {
   return recipient.AddressType <= kMailboxAddress;
 }
 
-// What a row in the list of all recipients doesn't have: a message and a user of its own.
+// What a row in the list of all recipients doesn't have: a message of its own.
 const DbValue kNone;
 
 using Recipients = std::vector<const TMessageToUserInfo*>;
@@ -138,8 +138,10 @@ std::map<Owner, int> AnsweredCopies(DbClient& db, int answered) {
 IntArray InsertRecipientList(DbClient& db, const TMessageInfo& copy, int list) {
   IntArray places;
   for (const TMessageToUserInfo& each : copy.ToUserList) {
+    // Somebody else may get a colleague's former name. Messages follow the names of mailboxes.
+    const DbValue user = each.AddressType == kUserAddress ? DbValue(each.UserID) : kNone;
     places.push_back(InsertRecipient(
-        db, copy, each, {{"MESSAGEID", kNone}, {"USERID", kNone}, {"RECIPIENTLIST", list}}));
+        db, copy, each, {{"MESSAGEID", kNone}, {"USERID", user}, {"RECIPIENTLIST", list}}));
   }
   return places;
 }

@@ -44,7 +44,8 @@ TableDefinition ListedRecipients() {
   TableDefinition listed = Recipients();
   listed.joined = {
       {"MessageID", "M.MESSAGEID"},
-      {"UserID", "COALESCE(O.USERID, RECIPIENT_CALLED(T.MESSAGINGADDRESS, T.ADDRESSTYPE))"},
+      {"UserID",
+       "COALESCE(O.USERID, T.USERID, RECIPIENT_CALLED(T.MESSAGINGADDRESS, T.ADDRESSTYPE))"},
       {"FirstReadTime", "O.FIRSTREADTIME"},
       {"RecentReadTime", "O.RECENTREADTIME"}};
   listed.joins =

@@ -185,10 +185,13 @@ TEST_F(ConversationTest, AnAnswerLeadsBackToTheQuestionAndReachesAllWhoHadIt) {
   EXPECT_THAT(ann.Messages().GetNewMessagesEx(ann.Latest(kSent).MessageID), SizeIs(1));
 
   Execute("UPDATE USERLIST SET USERNAME = 'CIDNEY' WHERE USERID = :ID", {{"ID", cid.id}});
+  Execute("UPDATE USERLIST SET USERNAME = 'CID' WHERE USERID = :ID", {{"ID", eve.id}});
   Execute("UPDATE MAILBOX SET MAILBOXNAME = 'DESK' WHERE MAILBOXID = 7");
   TMessageInfo to_all = Letter(bob, {}, "Re: Re: Knee");
   to_all.ToUserList = bob.Sees()[0].ToUserList;
   EXPECT_EQ(bob.Sends(to_all), "") << "some have another name by now";
+  EXPECT_EQ(cid.Latest().Subject, "Re: Re: Knee");
+  EXPECT_THAT(eve.Sees(), IsEmpty()) << "whose name was another's";
 }
 
 TEST_F(ConversationTest, WhoGetsAnotherNameCanBeAnsweredAndSendsDrafts) {
