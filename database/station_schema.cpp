@@ -71,8 +71,9 @@ void AddKeys(std::string_view text, std::vector<SchemaStatement>& schema) {
     if (line.size() == 1) continue;
     schema.push_back({Kind::Trigger, "TRIGGER", "KEY_" + name,
                       fmt::format("CREATE TRIGGER KEY_{0} FOR {1} BEFORE INSERT AS BEGIN"
-                                  " IF (NEW.{2} IS NULL) THEN NEW.{2} = NEXT VALUE FOR {3}; END",
-                                  name, table, column, sequence)});
+                                  " IF (NEW.{2} IS NULL) THEN"
+                                  " EXECUTE PROCEDURE {3} RETURNING_VALUES NEW.{2}; END",
+                                  name, table, column, procedure)});
   }
 }
 

@@ -410,6 +410,19 @@ TEST_F(ReceiveTest, ReadersWhoSaveImagesChangeNoStudies) {
   EXPECT_EQ(Text(shown), known);
 }
 
+TEST_F(ReceiveTest, ImagesBringNewCodesAlsoAfterOthersCameWithTheirOwnNumbers) {
+  for (int i = 1; i <= 50; ++i) {
+    Execute(
+        "INSERT INTO PROCCODES (PROCCODEID, PROCCODENAME)"
+        " VALUES (GEN_ID(G_PROCCODEID, 0) + :I, 'copied ' || :NUMBER)",
+        {{"I", i}, {"NUMBER", std::to_string(i)}});
+  }
+  const auto image = CTImage().Make();
+  image->StudyAttribute.ProcedureCodeSeq.Add({"71260", "CT chest with contrast", "CPT"});
+  EXPECT_EQ(Receive(Bytes(*image)).Message, "");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYTOPROCEDURECODEMAP"), 1);
+}
+
 TEST_F(ReceiveTest, AStudyIsInTransmissionUntilNothingMoreComes) {
   for (const int number : {1, 2, 3}) {
     ASSERT_EQ(Receive(Bytes(*CTImage{.InstanceNumber = number}.Make())).StoreStatus, kStored);

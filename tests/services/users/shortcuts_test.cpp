@@ -16,7 +16,8 @@ class ShortcutsTest : public ServiceTest {
     }
     Execute("DELETE FROM SHORTCUTS");
     Execute("INSERT INTO SHORTCUTS VALUES (1001, -1, 1, 90, 'Z', 1)");
-    Execute("INSERT INTO SHORTCUTS VALUES (1002, -1, 2, 80, 'P', 1)");
+    // With the number that the database draws next.
+    Execute("INSERT INTO SHORTCUTS VALUES (GEN_ID(G_SHORTCUTSID, 0) + 1, -1, 2, 80, 'P', 1)");
   }
 
   static TShortcutEntryInfo Entry(int id, int action, const std::string& text, int order) {
