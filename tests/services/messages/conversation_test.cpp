@@ -7,6 +7,7 @@
 
 #include "contract/message_service.h"
 #include "data/storage/dicom_file_system.h"
+#include "database/connection/pools.h"
 #include "host/server_connection.h"
 #include "services/base/rows.h"
 #include "services/storage/file_deletion.h"
@@ -14,6 +15,7 @@
 #include "tests/services/records/storing_test.h"
 #include "tests/support/at_once.h"
 #include "tests/support/each.h"
+#include "tests/support/rows.h"
 
 namespace station {
 namespace {
@@ -491,6 +493,24 @@ TEST_F(ConversationTest, ALongAbsenceIsMadeUpForInOrder) {
   const auto news = Each(eve.Messages().GetNewMessagesEx(0), &TMessageInfo::MessageID);
   EXPECT_THAT(news, SizeIs(1001));
   EXPECT_TRUE(std::ranges::is_sorted(news, std::greater()));
+}
+
+TEST_F(ConversationTest, UnreadMessagesAreCountedWithoutTheListsOfAllRecipients) {
+  Execute(
+      "INSERT INTO MESSAGETOUSERLIST (RECIPIENTLIST, ADDRESSTYPE, USERID)"
+      " SELECT FIRST 500 7, 0, CAST(:EVE AS INTEGER) FROM RDB$FIELDS",
+      {{"EVE", eve.id}});
+  const LentConnection connection = BorrowConnection(*GetADODBPool());
+  ReadRows(*connection,
+           "SELECT * FROM GETUNREADMESSAGENUMBER(" + std::to_string(eve.id) + ", -1, 'N', 1)");
+  EXPECT_LT(std::stoi(ReadRows(
+                *connection,
+                "SELECT R.MON$RECORD_IDX_READS + R.MON$RECORD_SEQ_READS FROM MON$TABLE_STATS T"
+                " JOIN MON$RECORD_STATS R ON R.MON$STAT_ID = T.MON$RECORD_STAT_ID"
+                " JOIN MON$ATTACHMENTS A ON A.MON$STAT_ID = T.MON$STAT_ID"
+                " WHERE A.MON$ATTACHMENT_ID = CURRENT_CONNECTION"
+                " AND T.MON$TABLE_NAME = 'MESSAGETOUSERLIST'")),
+            100);
 }
 
 TEST_F(ConversationTest, WhatIsCorrectedAndSentAgainReachesThoseWhoHadTheFirstVersion) {
