@@ -4,7 +4,7 @@
 
 namespace station {
 
-// One like it that no file has.
+// The name with a GUID, so that no file has it.
 std::string NewFileName(std::string name);
 
 // The name for a new file, or one like it where that is taken: a database that was restored from a

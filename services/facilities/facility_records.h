@@ -34,8 +34,8 @@ struct EFacilityGone : EStationError {
 // get keys of their own.
 void ForgetForeignKeys(DbClient& db, TFacilityInfo& facility);
 
-// Rooms may name another department than the one that they are listed in, and move there. One that
-// is new they name by its key in the form.
+// Rooms that name another department than the one that lists them move there. If that department is
+// new in the same form, it has no key in the database yet: this puts its rooms into its own list.
 void MoveToNewDepartments(TFacilityInfo& facility);
 
 // Store a facility with its departments, rooms and users; a new one with its resources, too. The

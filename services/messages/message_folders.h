@@ -8,7 +8,7 @@ namespace station {
 // The folders in which users keep their messages. All users share them.
 
 TMessageFolderInfoList ReadMessageFolders(DbClient& db);
-// Returns false if there is none. It can't be deleted before the transaction ends.
+// Keeps a folder from being deleted before the transaction ends. Returns false if there is none.
 bool KeepMessageFolder(DbClient& db, int id);
 
 // As BatchSave. Folders may be new together with the one that they lie in, which they name by the

@@ -46,7 +46,7 @@ struct FoundRows {
   // The patient of a new study, and the one with whom they may be confused.
   std::optional<ArrivedPatient> arrived;
   std::optional<FoundPatient> conflict;
-  bool is_id_taken = false;  // the new patient's
+  bool is_id_taken = false;  // somebody else has the new patient's ID
 
   // The patient whose records the object joins: its own, or the one with whom a new patient is
   // linked at once. None for somebody new.
