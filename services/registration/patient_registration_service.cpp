@@ -456,6 +456,10 @@ class TPatientRegistrationInfoService : public TZRSecureRemoteADODataModule,
                                                             int InternalPatientID) override {
     std::vector<Ref<TDetailedUser>> users;
     if (const auto caller = GetDetailedUserWithUserID(*this, SessionUserID())) {
+      // The desk may register patients without seeing any studies.
+      if (caller->Group->VisibilitySpecifier->AccessType == TGroupAccessType::gatHasPublicAccess) {
+        return {};
+      }
       users.push_back(caller);
     }
     const TGroupAccessType access = AUser.Group->VisibilitySpecifier->AccessType;

@@ -232,7 +232,7 @@ TEST_F(PracticeDayTest, FromTheDoorToTheCharge) {
   }
 }
 
-TEST_F(PracticeDayTest, UsersWithOnlyTheirOwnStudiesReadNobodyElsesRecord) {
+TEST_F(PracticeDayTest, UsersWithTheirOwnStudiesOrNoneReadNobodyElsesRecord) {
   const int patient = WalkIn(Person("Maier")).InternalPatientID;
   TInsuredCoverageInfo coverage;
   coverage.InsuranceCompanyID = 9;
@@ -274,7 +274,10 @@ TEST_F(PracticeDayTest, UsersWithOnlyTheirOwnStudiesReadNobodyElsesRecord) {
         saved.Status == TDBResultStatus::dbrsSuccess};
   };
   EXPECT_THAT(reads(desk_), Each(true));
-  EXPECT_THAT(reads(LogIn("GUEST")), Each(false));
+  const ServiceConnection guest = LogIn("GUEST");
+  EXPECT_THAT(reads(guest), Each(false));
+  Execute("UPDATE GROUPLIST SET ACCESSTYPE = 0 WHERE GROUPNAME = 'GUEST'");
+  EXPECT_THAT(reads(guest), Each(false));
 }
 
 }  // namespace
