@@ -11,6 +11,7 @@
 #include "foundation/text.h"
 #include "platform/rpc/exceptions.h"
 #include "services/base/rows.h"
+#include "services/base/visibility.h"
 #include "services/messages/message_result.h"
 #include "services/messages/referrals.h"
 #include "services/records/record_access.h"
@@ -91,7 +92,9 @@ TDBPostResultInfo ClinicalDocumentOperations::ImportFromCCDA(
     const std::string& APatientID, const std::string&, const std::string&) {
   return Tried([&] {
     const ClinicalDocument document = Document(AMessageGUID, AMessageAttachmentGUID);
-    const IdentifiedPatient patient = FindPatientByID(*this, APatientID);
+    if (document.message_id < 0) throw EROException("There is no such message");
+    const IdentifiedPatient patient = FindPatientByID(
+        *this, APatientID, ChosenIssuer(AMessageGUID, AMessageAttachmentGUID, APatientID));
     const bool is_full = document.kind == "CCDA";
     if (!is_full && document.kind != "CCD" && document.kind != "CCR") return;
     if (document.text.empty()) throw EROException("File not find on server.");
@@ -218,6 +221,25 @@ std::string ClinicalDocumentOperations::LatestStudy(int patient_id) {
 ClinicalDocument ClinicalDocumentOperations::Document(const std::string& message_guid,
                                                       const std::string& attachment_guid) {
   return ReadClinicalDocument(*this, message_guid, attachment_guid, Reader());
+}
+
+std::string ClinicalDocumentOperations::ChosenIssuer(const std::string& message_guid,
+                                                     const std::string& attachment_guid,
+                                                     const std::string& patient_id) {
+  const std::string id = ZRUpperCase(patient_id);
+  TSQLSelect search({"SELECT P.ISSUEROFPATIENTID FROM PATIENTMODULE P"});
+  search.AddCriteria({"P.PATIENTID = ?", id});
+  search.AddCriteria(FindablePatients(*this, SessionUserID()));
+  const auto issuers = Column<StringArray>(*this, search);
+  if (issuers.size() < 2) return issuers.empty() ? "" : issuers[0];
+  std::string chosen;
+  for (const std::string& issuer : issuers) {
+    const auto matches = GetMatchedPatientListFromCCDA(message_guid, attachment_guid, issuer);
+    if (std::ranges::find(matches, id, &TPatientSummaryInfo::PatientID) == matches.end()) continue;
+    if (!chosen.empty()) return "";
+    chosen = issuer;
+  }
+  return chosen;
 }
 
 std::string ClinicalDocumentOperations::NewStudyUID() {

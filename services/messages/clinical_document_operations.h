@@ -52,6 +52,10 @@ class ClinicalDocumentOperations : public DirectAddressOperations {
 
  private:
   ClinicalDocument Document(const std::string& message_guid, const std::string& attachment_guid);
+  // Issuers give the same identifiers to different people. Of those whom the user may find, the one
+  // who matches the document is meant. Empty when it isn't clear.
+  std::string ChosenIssuer(const std::string& message_guid, const std::string& attachment_guid,
+                           const std::string& patient_id);
   std::string NewStudyUID();
   // What the caller files for a patient. Throws what CheckMayFile throws.
   Filing FilingFor(const IdentifiedPatient& patient, const std::string& study_uid);

@@ -219,6 +219,7 @@ TEST_F(ReferralTest, AClinicalSummaryBecomesADocumentOfItsPatient) {
                            {"ISSUEROFPATIENTID", "CITY"},
                            {"FAMILYNAME", "DOE"},
                            {"GIVENNAME", "JANE"}});
+  Insert("PATIENTMODULE", {{"PATIENTID", "P1"}, {"ISSUEROFPATIENTID", "LAKE"}});  // is another one
   for (int i = 0; i < 2; ++i) {
     EXPECT_EQ(CoMessageService(admin_)
                   .ImportFromCCDA(message.MessageGUID, message.AttachmentList[0].AttachmentGUID,
@@ -226,7 +227,7 @@ TEST_F(ReferralTest, AClinicalSummaryBecomesADocumentOfItsPatient) {
                   .ErrorMessage,
               "");
   }
-  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTMODULE"), 1);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTMODULE"), 2);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY"), 1);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PDFOBJECTS WHERE DOCTYPEID = 91002"), 2);
   const auto studies = CoSRInfoService(admin_).GetPatientLevelDocumentsList("P1", "CITY");
