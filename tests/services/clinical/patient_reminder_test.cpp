@@ -4,6 +4,7 @@
 #include <gmock/gmock.h>
 
 #include "contract/patient_reminder_services.h"
+#include "contract/patient_study_series_record_service.h"
 #include "contract/patient_visit_stats_service.h"
 #include "foundation/dates.h"
 #include "host/server_connection.h"
@@ -231,6 +232,12 @@ TEST_F(PatientReminderTest, WhatAColleagueHasStoppedStaysSoBesideAnOlderForm) {
   form[0].PreferredContact = "PHONE";
   service.PostPatientReminderList(7, form, {}, "", saved, keys);
   EXPECT_EQ(service.GetPatientReminderList(7)[0].PreferredContact, "PHONE");
+
+  AddPatient("P2", {{"INTERNALPATIENTID", 8}});
+  CoPatientStudySeriesRecordService(admin_).MergePatientRecords("", 7, 8);
+  form[0].PreferredContact = "FAX";
+  EXPECT_EQ(service.PostPatientReminderList(7, form, {}, "", saved, keys).ErrorMessage, "");
+  EXPECT_EQ(service.GetPatientReminderList(8)[0].PreferredContact, "FAX");
 }
 
 TEST_F(PatientReminderTest, VisitsKnowWhatHappened) {
