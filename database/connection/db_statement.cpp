@@ -324,7 +324,11 @@ std::int64_t DbStatement::RunPrepared(const std::vector<const DbValue*>& values)
         eof_ = !first_row_waits_;
         return 0;
       }
-      const std::int64_t rows = statement.Execute(transaction, values);
+      std::int64_t rows = statement.Execute(transaction, values);
+      // Of a million rows that are to be changed beside others' changes, it misses some fifty.
+      if (rows == 0 && ChangesFoundRows(prepared_->text)) {
+        rows = statement.Execute(transaction, values);
+      }
       connection.EndAutomatic(true);
       return rows;
     } catch (const FirebirdError& error) {

@@ -83,12 +83,21 @@ NamedSql ParseNamedSql(std::string_view text) {
   return result;
 }
 
-bool IsSelect(std::string_view text) {
+static std::string FirstWord(std::string_view text) {
   const std::size_t begin = std::min(text.find_first_not_of(" \t\r\n"), text.size());
   const std::size_t end =
       std::find_if_not(text.begin() + begin, text.end(), IsNameCharacter) - text.begin();
-  const std::string word = InCapitals(text.substr(begin, end - begin));
+  return InCapitals(text.substr(begin, end - begin));
+}
+
+bool IsSelect(std::string_view text) {
+  const std::string word = FirstWord(text);
   return word == "SELECT" || word == "WITH";
+}
+
+bool ChangesFoundRows(std::string_view text) {
+  const std::string word = FirstWord(text);
+  return word == "UPDATE" || word == "DELETE";
 }
 
 std::string WithoutLiterals(std::string_view text) {

@@ -28,6 +28,8 @@ NamedSql ParseNamedSql(std::string_view text);
 
 // Whether the text is a query and nothing else.
 bool IsSelect(std::string_view text);
+// Whether it updates or deletes the rows that it finds.
+bool ChangesFoundRows(std::string_view text);
 
 // The text as the log may have it when somebody else has put values into it: without them.
 std::string WithoutLiterals(std::string_view text);

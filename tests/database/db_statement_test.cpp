@@ -245,6 +245,23 @@ TEST_F(DbStatementTest, WhatIsInsertedMeanwhileIsUpdated) {
   EXPECT_EQ(Committed(), kRows + 2);
 }
 
+// The engine misses a row now and then while others change it, as the first look does here.
+TEST_F(DbStatementTest, ARowThatIsMissedIsLookedForAgain) {
+  Insert.Execute({{"ID", 1}, {"NAME", "x"}});
+  const std::string row =
+      " WHERE PRIORITYID = 1 AND RDB$SET_CONTEXT('USER_TRANSACTION', 'LOOKED', 1) = 1";
+  for (const std::string& query :
+       {"SELECT 1 FROM PRIORITY" + row, "SELECT 1 FROM PRIORITY" + row + " WITH LOCK"}) {
+    DbStatement found(this, query);
+    found.Open();
+    EXPECT_TRUE(found.Fetch()) << query;
+  }
+  for (const std::string& change :
+       {"\n  UPDATE PRIORITY SET NAME = 'y'" + row, "DELETE FROM PRIORITY" + row}) {
+    EXPECT_EQ(DbStatement(this, change).Execute(), 1) << change;
+  }
+}
+
 TEST_F(DbStatementTest, ALaterChangeThatConflictsFailsAndKeepsTheEarlierOnes) {
   Insert.Execute({{"ID", 1}, {"NAME", "a"}});
   DbConnection patient({.login = Login(), .lock_wait = std::chrono::seconds(1)});
