@@ -129,9 +129,9 @@ int FindPatientOfViewer(DbClient& db, const std::string& id, const std::string& 
 int FindPatientOfViewer(DbClient& db, int internal_patient_id, const std::string& study_uid) {
   return Value<int>(db, {"SELECT COALESCE((SELECT INTERNALPATIENTID FROM PATIENTMODULE"
                          " WHERE INTERNALPATIENTID = ?),"
-                         " (SELECT INTERNALPATIENTID FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = ?))"
-                         " FROM RDB$DATABASE",
-                         internal_patient_id, study_uid})
+                         " (SELECT INTERNALPATIENTID FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = ?),"
+                         " LOGGED_PATIENT(?, NULL, NULL)) FROM RDB$DATABASE",
+                         internal_patient_id, study_uid, internal_patient_id})
       .value_or(0);
 }
 
