@@ -562,6 +562,20 @@ TEST_F(ServiceTest, SettingsFollowTheNumbersOfStatuses) {
   EXPECT_THAT(AtOnce(4, move), testing::IsEmpty());
 }
 
+TEST_F(ServiceTest, AStatusMovesWhileAnExamGetsIt) {
+  const LentConnection arrival = BorrowConnection(*GetADODBPool());
+  arrival->BeginTrans();
+  DbStatement(*arrival,
+              "INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, STATUSORDER) VALUES ('1.2', 120)")
+      .Execute();
+  const std::jthread arriving([&] {
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));
+    arrival->CommitTrans();
+  });
+  CoStatusProviderService(LogIn("admin")).UpdateStatus(1, 120);
+  EXPECT_EQ(Number("SELECT STATUSORDER FROM PATIENTSTUDY"), 130);
+}
+
 TEST_F(ServiceTest, SettingsFollowTheNamesOfGroups) {
   // The database knows which settings name groups and roles, and what they begin with.
   std::map<std::string, std::string> declared;
