@@ -350,6 +350,11 @@ void AssignConsultingPhysicians(DbClient& db, const NameArray& names, int study)
 
 void AssignFirstConsultingPhysician(DbClient& db, const TName& name, int study, int user_id) {
   RequireChangeScope(db);
+  if (user_id <= 0 && IsNameEmpty(name)) {
+    Execute(db, {"DELETE FROM STUDYPLAYERLIST WHERE INTERNALSTUDYID = ? AND PLAYERTYPE = ?", study,
+                 kFirstConsulting});
+    return;
+  }
   CheckStudyPlayer(name);
   WritePlayer(db, study, kFirstConsulting, name, user_id, std::nullopt);
 }

@@ -93,7 +93,7 @@ inline constexpr int kFirstConsultingPhysician = 5;
 // Replaces all consulting physicians. Empty names are left out.
 void AssignConsultingPhysicians(DbClient& db, const NameArray& names, int study);
 
-// Replaces the first consulting physician only.
+// Replaces the first consulting physician only. With an empty name, that one leaves.
 void AssignFirstConsultingPhysician(DbClient& db, const TName& name, int study, int user_id = -1);
 
 // Adds a consulting physician with the first free type from `type` on. Returns the type after it.

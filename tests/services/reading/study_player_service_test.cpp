@@ -453,6 +453,10 @@ TEST_F(StudyPlayerServiceTest, APlayerIsRestoredWithTimeAndFacility) {
   EXPECT_EQ(Number("SELECT COUNT(INTERNALFACILITYID) FROM STUDYPLAYERLIST"), 0) << "Adler's";
   players_.RestoreStudyPlayer(sptPerformingPhysician, {Uid(2)}, "Adler", "", 45000.5, "", 0);
   EXPECT_EQ(Number("SELECT SUM(INTERNALFACILITYID) FROM STUDYPLAYERLIST"), 7);
+  players_.AddConsultingPhyToStudy(Reader("Berg"), -1, Uid(2), nullptr, "", "");
+  players_.RestoreStudyPlayer(sptConsultingPhysician, {Uid(2)}, "", "", 0, "", 0);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYPLAYERLIST WHERE PLAYERTYPE >= 5"), 0)
+      << "nobody was there before";
   for (const int study : {1, 3}) {
     Insert("STUDYGROUP", {{"INTERNALSTUDYID", study}, {"PRIMARYINTERNALSTUDYID", 1}});
   }
