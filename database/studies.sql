@@ -710,7 +710,8 @@ BEGIN
 END^
 
 -- Services and images name a study's people. A name that exactly one user bears is that user; of
--- several namesakes it is the one whom the study had.
+-- several namesakes it is the one whom the study had. Devices and open forms go on with a name that a user
+-- has given up, which counts until somebody else gets it.
 CREATE TRIGGER STUDYPLAYERLIST_WRITE FOR STUDYPLAYERLIST BEFORE INSERT OR UPDATE
 AS
   DECLARE BEARERS INTEGER;
@@ -730,6 +731,12 @@ BEGIN
      WHERE LASTNAME COLLATE UNICODE_CI_AI = NEW.LASTNAME
        AND COALESCE(FIRSTNAME, '') COLLATE UNICODE_CI_AI = COALESCE(NEW.FIRSTNAME, '')
       INTO BEARERS, BEARER, SAMEUSER;
+    IF (BEARERS = 0) THEN
+      SELECT COUNT(DISTINCT USERID), MIN(USERID), MIN(IIF(USERID = OLD.USERID, USERID, NULL))
+        FROM FORMERPERSONNAMES
+       WHERE LASTNAME COLLATE UNICODE_CI_AI = NEW.LASTNAME
+         AND COALESCE(FIRSTNAME, '') COLLATE UNICODE_CI_AI = COALESCE(NEW.FIRSTNAME, '')
+        INTO BEARERS, BEARER, SAMEUSER;
     NEW.USERID = COALESCE(SAMEUSER, IIF(BEARERS = 1, BEARER, NULL));
     NEW.GROUPID = (SELECT GROUPID FROM USERLIST WHERE USERID = NEW.USERID);
   END

@@ -211,6 +211,22 @@ TEST_F(StudyPlayerServiceTest, ListsShowReadersByTheirPresentName) {
   EXPECT_TRUE(status.CurrentStudyOpenedByReadingPhysician);
 }
 
+TEST_F(StudyPlayerServiceTest, AFormerNameLeadsToItsUserUntilAnotherGetsIt) {
+  const int anna = AddReader("anna", "Adler");
+  EXPECT_TRUE(Assign(anna, 1));
+  Execute("UPDATE USERLIST SET LASTNAME = 'Berg' WHERE USERNAME = 'anna'");
+  // As from a form that was open before, and as from a device.
+  players_.AssignPlayersToStudy(Reader("Adler"), {}, {}, {}, {}, {}, Uid(1), nullptr, "", "");
+  Execute(
+      "INSERT INTO STUDYPLAYERLIST (INTERNALSTUDYID, PLAYERTYPE, LASTNAME) VALUES (2, 0, 'ADLER')");
+  EXPECT_THAT(ListOf("anna"), ElementsAre(1, 2));
+
+  AddReader("ben", "Adler");
+  players_.AssignStudiesToPlayer(Reader("Adler"), {Uid(3)}, "", "");
+  EXPECT_THAT(ListOf("ben"), ElementsAre(3));
+  EXPECT_THAT(ListOf("anna"), ElementsAre(1, 2));
+}
+
 TEST_F(StudyPlayerServiceTest, AStudyIsKnownByItsAccessionNumberHoweverThatIsWritten) {
   Execute("UPDATE PATIENTSTUDY SET ACCESSIONNUMBER = 'AC2' WHERE INTERNALSTUDYID = 2");
   EXPECT_EQ(
