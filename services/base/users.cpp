@@ -80,6 +80,12 @@ std::string PresentUserName(DbClient& db, const std::string& user_name) {
       .value_or(user_name);
 }
 
+int PresentUserID(DbClient& db, int user_id) {
+  return Value<int>(db,
+                    {"SELECT FIRST 1 USERID FROM USERNAMEHISTORY WHERE MERGEDUSERID = ?", user_id})
+      .value_or(user_id);
+}
+
 StringArray OwnNames(DbClient& db, int user_id) {
   return Column<StringArray>(
       db, {"SELECT H.USERNAME FROM USERNAMEHISTORY H WHERE H.USERID = ? AND NOT EXISTS("

@@ -18,6 +18,9 @@ Ref<TDetailedUser> GetDetailedUserWithName(DbClient& db, const TName& name);
 // The name that the user called so has today; the same where there is none.
 std::string PresentUserName(DbClient& db, const std::string& user_name);
 
+// The user whom that one was merged with, or the same one. Front ends go on with former lists.
+int PresentUserID(DbClient& db, int user_id);
+
 // The names that a user has or had, but for those that somebody else has had, too.
 StringArray OwnNames(DbClient& db, int user_id);
 // This name, and what else is known to be this user's.

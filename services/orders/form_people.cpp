@@ -8,6 +8,7 @@
 #include "foundation/text.h"
 #include "services/base/rows.h"
 #include "services/base/table.h"
+#include "services/base/users.h"
 #include "services/reading/study_players.h"
 
 namespace station {
@@ -91,10 +92,7 @@ Named Resolve(DbClient& db, const Person& person) {
   Named named;
   named.facility = std::max(person.FacilityInfo->InternalFacilityID, 0);
   TName& name = named.player;
-  const int user_id =
-      Value<int>(db, {"SELECT FIRST 1 USERID FROM USERNAMEHISTORY WHERE MERGEDUSERID = ?",
-                      person.InternalUserID})
-          .value_or(person.InternalUserID);
+  const int user_id = PresentUserID(db, person.InternalUserID);
   const auto user =
       Row<TName>(db, {"SELECT LASTNAME, FIRSTNAME, MIDDLENAME, NAMEPREFIX, NAMESUFFIX FROM USERLIST"
                       " WHERE USERID = ? AND USERID > 0",

@@ -101,12 +101,13 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
                          const std::string& AStudyUID, const std::string& AUserName,
                          const std::string&, bool AAutoAssign, std::string& AssignedPlayerName,
                          int& UpdatedInternalStudyID, int& UpdatedStudyVersion) override {
-    CheckMayActFor(AUserID);
+    const int user_id = PresentUserID(*this, AUserID);
+    CheckMayActFor(user_id);
     UpdatedInternalStudyID = UpdatedStudyVersion = -1;
     const Ref<TStudyPlayer> user = Row<TStudyPlayer>(
         *this, {"SELECT LASTNAME, FIRSTNAME, MIDDLENAME, NAMEPREFIX, NAMESUFFIX FROM USERLIST"
                 " WHERE USERID = ? AND USERNAME <> 'SYSTEM'",
-                AUserID});
+                user_id});
     if (!user || !MayTake(AStudyUID)) return false;
     const TStudyPlayerType type = Held(AStudyPlayerType);
     const TStudyPlayer player = Player(type, *user);
@@ -117,16 +118,16 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
       const IntArray studies = LockSharing(type, {study});
       if (!AAutoAssign) CheckMayReplace(type, studies);
       if (std::ranges::count(studies, study) == 0 ||
-          (AAutoAssign && !CanAutoAssign(player, AUserID, study, AssignedPlayerName))) {
+          (AAutoAssign && !CanAutoAssign(player, user_id, study, AssignedPlayerName))) {
         return false;
       }
       ChangePeople(*this, studies, Editor(AUserName), [&] {
         if (type != sptConsultingPhysician) {
-          AssignStudyPlayer(*this, player, studies, AUserID);
+          AssignStudyPlayer(*this, player, studies, user_id);
         } else if (!AAutoAssign) {
-          AssignFirstConsultingPhysician(*this, player, study, AUserID);
-        } else if (!IsConsultingPhysician(*this, player, study, AUserID)) {
-          AddConsultingPhysician(*this, player, study, AUserID);
+          AssignFirstConsultingPhysician(*this, player, study, user_id);
+        } else if (!IsConsultingPhysician(*this, player, study, user_id)) {
+          AddConsultingPhysician(*this, player, study, user_id);
         }
       });
       AssignedPlayerName = TZRDicomName{user->LastName,   user->FirstName,  user->MiddleName,
@@ -317,10 +318,10 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
                                  int InternalConsultingPhysicianUserID,
                                  const StringArray& AStudyUIDList, const Ref<TVisibilitySpecifier>&,
                                  const std::string& AUserName, const std::string&) override {
+    const int user_id = PresentUserID(*this, InternalConsultingPhysicianUserID);
     ChangeBesideOthers([&] {
       for (const int study : Studies(AStudyUIDList)) {
-        if (IsConsultingPhysician(*this, ConsultingPhysician, study,
-                                  InternalConsultingPhysicianUserID)) {
+        if (IsConsultingPhysician(*this, ConsultingPhysician, study, user_id)) {
           continue;
         }
         // Behind the others, also where one of them has left.
@@ -328,7 +329,7 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
                                             " WHERE INTERNALSTUDYID = ?",
                                             study})
                              .value_or(0);
-        AddConsultingPhysician(*this, ConsultingPhysician, study, InternalConsultingPhysicianUserID,
+        AddConsultingPhysician(*this, ConsultingPhysician, study, user_id,
                                std::max(last + 1, kFirstConsultingPhysician));
         SetStudyTimeStampToNow(*this, {study}, Editor(AUserName));
       }
@@ -339,10 +340,11 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
                                               const StringArray& AStudyUIDList, int AUserID,
                                               const std::string& AUserName,
                                               const std::string&) override {
-    CheckMayActFor(AUserID);
+    const int user_id = PresentUserID(*this, AUserID);
+    CheckMayActFor(user_id);
     ChangeBesideOthers([&] {
       const IntArray studies = Studies(APlayerType, AStudyUIDList);
-      SetStudyTimeStampToNow(*this, UnassignStudyPlayer(*this, APlayerType, studies, AUserID),
+      SetStudyTimeStampToNow(*this, UnassignStudyPlayer(*this, APlayerType, studies, user_id),
                              Editor(AUserName));
     });
   }

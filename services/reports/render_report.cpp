@@ -84,10 +84,7 @@ int FindSigner(DbClient& db, const TVerifyingObserverInfo& observer) {
   if (observer.ObserverIDCode.CodingSchemeDesignator == kCodingScheme) {
     std::from_chars(code.data(), code.data() + code.size(), recorded);
   }
-  // The account may have been merged with another one since.
-  recorded = Value<int>(db, {"SELECT FIRST 1 USERID FROM USERNAMEHISTORY WHERE MERGEDUSERID = ?",
-                             recorded})
-                 .value_or(recorded);
+  recorded = PresentUserID(db, recorded);
   if (ids.IndexOf(recorded) >= 0 || WasCalled(db, recorded, name)) return recorded;
   return ids.size() == 1 && recorded < 0 ? ids.front() : -1;
 }

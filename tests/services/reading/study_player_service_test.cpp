@@ -12,6 +12,7 @@
 #include "contract/ris_study_info_service.h"
 #include "contract/study_group_service.h"
 #include "contract/study_transmit_service.h"
+#include "contract/user_update_service.h"
 #include "host/exceptions.h"
 #include "platform/rpc/exceptions.h"
 #include "tests/services/worklist/worklist_test.h"
@@ -225,6 +226,20 @@ TEST_F(StudyPlayerServiceTest, AFormerNameLeadsToItsUserUntilAnotherGetsIt) {
   players_.AssignStudiesToPlayer(Reader("Adler"), {Uid(3)}, "", "");
   EXPECT_THAT(ListOf("ben"), ElementsAre(3));
   EXPECT_THAT(ListOf("anna"), ElementsAre(1, 2));
+}
+
+TEST_F(StudyPlayerServiceTest, AListFromBeforeAMergeLeadsToTheUserOfToday) {
+  const int old = AddReader("old", "Adler"), anna = AddReader("anna", "Berg");
+  CoUserUpdateService users(LogIn("admin"));
+  users.ScheduleMergeOperation(old, anna);
+  users.DoMergeOperation(old, anna, users.GetScheduledUpdateOperations(1)[0].OperationID);
+
+  EXPECT_TRUE(Assign(old, 1));
+  EXPECT_THAT(ListOf("anna"), ElementsAre(1));
+  for (int time = 0; time < 2; ++time) {
+    players_.AddConsultingPhyToStudy(Reader("Adler"), old, Uid(2), nullptr, "", "");
+  }
+  EXPECT_EQ(Number("SELECT SUM(USERID) FROM STUDYPLAYERLIST WHERE INTERNALSTUDYID = 2"), anna);
 }
 
 TEST_F(StudyPlayerServiceTest, AStudyIsKnownByItsAccessionNumberHoweverThatIsWritten) {
