@@ -1,5 +1,7 @@
 #include "data/dicomtypes/age_span.h"
 
+#include <algorithm>
+
 #include "foundation/text.h"
 
 namespace station {
@@ -8,9 +10,10 @@ std::string FormatAgeSpan(TDateTime start, TDateTime end, const AgePhrases& phra
   constexpr double kYear = 365.25;
   constexpr double kMonth = kYear / 12;
   if (end < start) return {};
-  const int years = static_cast<int>((end - start) / kYear);
-  const double rest = end - start - years * kYear;
-  const int months = static_cast<int>(rest / kMonth);
+  // By the calendar, or people would get older a day before or after some of their birthdays.
+  const int years = YearsBetweenDates(start, end);
+  const double rest = std::max(end - start - years * kYear, 0.0);
+  const int months = std::min(static_cast<int>(rest / kMonth), 11);
   const int days = static_cast<int>(rest - months * kMonth);
 
   const AgePhrases defaults;

@@ -177,6 +177,10 @@ TEST(AgeSpan, ChoosesTheUnits) {
   for (const auto& [days, expected] : cases)
     EXPECT_EQ(FormatAgeSpan(40000, 40000 + days), expected) << days;
 
+  const TDateTime birth = EncodeDate(1983, 3, 1);
+  EXPECT_EQ(FormatAgeSpan(birth, EncodeDate(1984, 2, 29) + 0.5), "11 months 4 weeks ");
+  EXPECT_EQ(FormatAgeSpan(birth, EncodeDate(2026, 3, 1)), "43 years ") << "the birthday";
+
   const AgePhrases phrases{.Years = "%d Jahre, %s%n", .OneDay = ""};
   EXPECT_EQ(FormatAgeSpan(0, 10000, phrases), "27 Jahre, %s%n");
   EXPECT_EQ(FormatAgeSpan(0, 1, phrases), "1 day ");
