@@ -14,6 +14,7 @@ const Table<TDetailedPatientRecord> kPatientRecords{
      .cut = {{"City", 24, TableDefinition::Keep::End}},
      .joined = {{"PatientTimeStamp", "T.PATIENTTIMESTAMP"}}}};
 
+// Forms offer the names of lateralities, which are stored by their first letter.
 const Table<TDetailedStudyRecord> kStudyRecords{
     {.name = "PATIENTSTUDY",
      .key = "InternalStudyID",
@@ -24,6 +25,7 @@ const Table<TDetailedStudyRecord> kStudyRecords{
                  {"LocationCode", "PATLOCCODE"},
                  {"LocationDescription", "PATLOCDESC"},
                  {"ScheduledBodyPart", "SCHEDULEDBODYPARTEXAMINED"}},
+     .cut = {{"ScheduledLaterality", 1}},
      .joined = {{"StudyInstanceUID", "T.STUDYINSTANCEUID"},
                 {"PatientID", "T.PATIENTID"},
                 {"IssuerOfPatientID", "T.ISSUEROFPATIENTID"},
@@ -39,6 +41,7 @@ const Table<TSeriesRecord> kSeriesRecords{
                    "PerformedProcedureStepID", "PerformedProcedureStepStartDateTime",
                    "PerformedProcedureStepDescription", "PerformedProcedureStepAETitle",
                    "PerformedProcedureStepStation"},
+     .cut = {{"Laterality", 1}},
      .joined = {{"SeriesTimeStamp", "T.SERIESTIMESTAMP"}}}};
 
 }  // namespace station
