@@ -303,6 +303,21 @@ std::vector<std::string> FindFollowers(DbClient& db, int study, const std::strin
   return followers;
 }
 
+// An exam that was ordered is made when images come, also if they had been sent for another one.
+void CompleteOrder(DbClient& db, int study, const std::string& series, const StudyEditor& editor) {
+  const auto complete = Value<int>(
+      db, {"SELECT STATUS_WITH_IMAGES(S.INTERNALSTUDYTYPEID, S.STATUSORDER, NULL)"
+           " FROM PATIENTSTUDY S WHERE S.INTERNALSTUDYID = ?"
+           " AND EXISTS(SELECT 1 FROM SERIESOBJECTS O"
+           " WHERE O.SERIESINSTANCEUID = ? AND SHOWS_EXAM(O.SOPCLASSUID))",
+           study, series});
+  if (!complete) return;
+  Execute(db, {"UPDATE PATIENTSTUDY SET IMAGESSINCE = UTC_NOW()"
+               " WHERE INTERNALSTUDYID = ? AND IMAGESSINCE IS NULL",
+               study});
+  ChangeStudies(db, {study}, {"STATUSORDER", *complete}, editor);
+}
+
 }  // namespace
 
 ShownForms& FormsOf(const TPatientRecord&) {
@@ -512,6 +527,7 @@ std::string SaveSeriesRecord(DbClient& db, TSeriesRecord series, const StudyEdit
           {"SELECT HOLDS_SIGNED(CAST(? AS VARCHAR(64))) FROM RDB$DATABASE", row.SeriesInstanceUID});
       Call(db, "REOPEN_WITHOUT_REPORT",
            {{"STUDY", stored->InternalStudyID}, {"WASSIGNED", was_signed}});
+      CompleteOrder(db, series.InternalStudyID, row.SeriesInstanceUID, editor);
       for (const std::string& uid :
            FindFollowers(db, stored->InternalStudyID, row.SeriesInstanceUID)) {
         const Ref<TSeriesRecord> follower = ReadSeries(db, uid);

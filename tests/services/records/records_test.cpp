@@ -549,6 +549,31 @@ TEST_F(RecordsTest, WhatWasDrawnOnImagesFollowsThemToAnotherStudy) {
   EXPECT_THAT(studies(), ElementsAre(wanted, former, wanted, wanted, former)) << "on purpose";
 }
 
+TEST_F(RecordsTest, AnOrderIsMadeOnceImagesOfAnotherExamAreMovedToIt) {
+  TSeriesRecord images;
+  images.InternalStudyID = Save(NewStudy("WRONG ENTRY")).InternalStudyID;
+  images.Modality = "DX";
+  images = Save(images);
+  TStudyRecord ordered = NewStudy("KNEE");
+  ordered.Status = "ORDERED";
+  ordered.ScheduledLaterality = "LEFT";  // as forms offer it
+  const TDetailedStudyRecord order = Save(ordered);
+  EXPECT_EQ(order.ScheduledLaterality, "L");
+  const auto status_with = [&](TSeriesRecord series) {
+    series.InternalStudyID = order.InternalStudyID;
+    series.Laterality = "LEFT";
+    EXPECT_EQ(Save(series).Laterality, "L");
+    return records.GetDetailedStudyRecordWithInternalStudyID(order.InternalStudyID)->Status;
+  };
+  TSeriesRecord empty = images;
+  empty.SeriesInstanceUID.clear();
+  EXPECT_EQ(status_with(Save(empty)), "ORDERED");
+  Insert("SERIESOBJECTS", {{"SOPINSTANCEUID", "1.2.3"},
+                           {"SERIESINSTANCEUID", images.SeriesInstanceUID},
+                           {"SOPCLASSUID", "1.2.840.10008.5.1.4.1.1.1.1"}});
+  EXPECT_EQ(status_with(images), "COMPLETED");
+}
+
 TEST_F(RecordsTest, TheAuditTellsWhoCorrectedThem) {
   TDetailedStudyRecord study = Save(NewStudy("CHEST"));
   study.StudyDescription = "KNEE";
