@@ -305,12 +305,12 @@ std::vector<std::string> FindFollowers(DbClient& db, int study, const std::strin
 
 // An exam that was ordered is made when images come, also if they had been sent for another one.
 void CompleteOrder(DbClient& db, int study, const std::string& series, const StudyEditor& editor) {
-  const auto complete = Value<int>(
-      db, {"SELECT STATUS_WITH_IMAGES(S.INTERNALSTUDYTYPEID, S.STATUSORDER, NULL)"
-           " FROM PATIENTSTUDY S WHERE S.INTERNALSTUDYID = ?"
-           " AND EXISTS(SELECT 1 FROM SERIESOBJECTS O"
-           " WHERE O.SERIESINSTANCEUID = ? AND SHOWS_EXAM(O.SOPCLASSUID))",
-           study, series});
+  const auto complete =
+      Value<int>(db, {"SELECT STATUS_WITH_IMAGES(S.INTERNALSTUDYTYPEID, S.STATUSORDER, NULL)"
+                      " FROM PATIENTSTUDY S WHERE S.INTERNALSTUDYID = ?"
+                      " AND EXISTS(SELECT 1 FROM SERIESOBJECTS O"
+                      " WHERE O.SERIESINSTANCEUID = ? AND SHOWS_EXAM(O.SOPCLASSUID))",
+                      study, series});
   if (!complete) return;
   Execute(db, {"UPDATE PATIENTSTUDY SET IMAGESSINCE = UTC_NOW()"
                " WHERE INTERNALSTUDYID = ? AND IMAGESSINCE IS NULL",
