@@ -315,7 +315,7 @@ void CompleteOrder(DbClient& db, int study, const std::string& series, const Stu
   Execute(db, {"UPDATE PATIENTSTUDY SET IMAGESSINCE = UTC_NOW()"
                " WHERE INTERNALSTUDYID = ? AND IMAGESSINCE IS NULL",
                study});
-  ChangeStudies(db, {study}, {"STATUSORDER", *complete}, editor);
+  ChangeStudies(db, {study}, {"STATUSORDER", *complete}, editor, ChangeTo::AtLeastValue);
 }
 
 }  // namespace
