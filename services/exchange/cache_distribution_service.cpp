@@ -191,7 +191,7 @@ class TCacheDistributionService : public TZRSecureRemoteADODataModule,
       for (const std::string& client : clients) {
         all = TakeAlong(client, ANewConnectionPath.ConnectionPathName) && all;
       }
-      AddCachesOf(ANewConnectionPath);
+      AddCachesOf(ANewConnectionPath, AnOldConnectionPath);
       return all;
     });
   }
@@ -401,11 +401,18 @@ class TCacheDistributionService : public TZRSecureRemoteADODataModule,
   }
 
   // Caches that nobody has registered yet come with the first path that names them, and go on along
-  // it where that doesn't end with them.
-  void AddCachesOf(const TConnectionPath& path) {
+  // it where that doesn't end with them. Of the others, the path may bring a new address.
+  void AddCachesOf(const TConnectionPath& path, const TConnectionPath& replaced = {}) {
     for (const TConnectionItem& item : path.ConnectionItemArray) {
       if (item.ConnectionItemType != ctStandAloneCache) continue;
       RegisterMachine(*this, item.ConnectionItemName, item);
+      const bool was_there = std::ranges::any_of(
+          replaced.ConnectionItemArray,
+          [&](const auto& old) { return IsSameItem(old, item) && old.Location == item.Location; });
+      if (!was_there && !item.Location.empty()) {
+        Execute(*this, {"UPDATE CLIENTMACHINELIST SET LOCATION = ? WHERE CLIENTMACHINENAME = ?",
+                        item.Location, ZRUpperCase(item.ConnectionItemName)});
+      }
       TakeAlong(item.ConnectionItemName, path.ConnectionPathName);
     }
   }

@@ -140,6 +140,13 @@ TEST_F(CacheDistributionTest, StationsFindTheirStudiesAlongTheirPath) {
   EXPECT_THAT(Sources("ws1"), ElementsAre("shared:80", "BRANDOLWICK"));
   EXPECT_EQ(caches.GetClientMachineItem("SHARED")->ClientKey, key);
 
+  const TConnectionPath west = *caches.GetConnectionPath("WEST");
+  const TConnectionItem readdressed = Item(ctStandAloneCache, "SHARED", "other:80");
+  caches.UpdateConnectionPath(west, Path("WEST", {kStation, readdressed, kServer}), all);
+  EXPECT_THAT(Sources("ws1"), ElementsAre("other:80", "BRANDOLWICK")) << "at its new address";
+  caches.UpdateConnectionPath(west, west, all);
+  EXPECT_THAT(Sources("ws1"), ElementsAre("other:80", "BRANDOLWICK")) << "whatever old forms say";
+
   std::string kept;
   caches.UpdateClientMachine("SHARED", Item(ctStandAloneCache, "moved", "moved:80"), kept);
   EXPECT_THAT(Sources("ws1"), ElementsAre("moved:80", "BRANDOLWICK")) << "under its new name";
