@@ -507,8 +507,9 @@ TEST_F(AdministratorDayTest, AStudyThatWasGivenUpIsSentAgain) {
   Execute("EXECUTE PROCEDURE RESET_TRANSMIT_THREADS(7)");
   EXPECT_EQ(Number(kFree), 1);
 
-  queues.DeleteTransmitItemsFromQueue({entry});
+  queues.DeleteTransmitItemsFromQueue({entry, entry});
   EXPECT_EQ(Number("SELECT COUNT(*) FROM TRANSMITLIST"), 0);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM TRANSMITSTUDYQUEUE"), 1) << "who sends it learns of that";
 }
 
 TEST_F(AdministratorDayTest, AnArchiveIsAskedForNoMoreThanItAllows) {
