@@ -78,6 +78,9 @@ TEST(DocumentConverter, LosesNoColumnAtTheEdgeOfThePaper) {
       RunDocumentJob({.document = ToBytes("<html><body><img src='data:image/jpeg;base64," +
                                           EncodeBase64(scan) + "'></body></html>")});
   EXPECT_THAT(Ask("pdfimages -list", pdf), Not(HasSubstr(" 96 "))) << "twice as long as the page";
+  const Binary letter = RunDocumentJob(
+      {.document = MakeTemplate("{Signature}"), .images = {{"Signature", Picture(2400, 900)}}});
+  EXPECT_THAT(Ask("pdfimages -list", letter), AllOf(HasSubstr("jpeg"), Not(HasSubstr(" 96 "))));
 }
 
 // The office gets those in pieces.
