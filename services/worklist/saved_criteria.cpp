@@ -62,7 +62,7 @@ struct Column {
   const Relation* relation = nullptr;
   std::string_view other_name = {};  // in some worklists
   bool is_date = false;
-  // Of a person, a body part or a facility. Images bring it in capitals, or as their device has it.
+  // Of a person, a body part, a facility or an exam. Images bring it as their device writes it.
   bool is_name = false;
 
   // What constants are compared with.
@@ -92,7 +92,7 @@ constexpr Column kColumns[] = {
     {"S.INSURANCESTATUS", true},
     {"PC.PROCCODENAME", true, &kProcedureCodes},
     {"ICP.COMPANYNAME", true, &kPayers, "INSURANCEPAYER"},
-    {"S.STUDYDESCRIPTION"},
+    {.sql = "S.STUDYDESCRIPTION", .is_name = true},
     {"S.REFERRINGFACILITY"},
     {"S.READINGFACILITY"},
     {"S.TRANSCRIPTIONFACILITY"},

@@ -202,7 +202,7 @@ TEST_F(WorklistQueryTest, StudiesAreFoundByWhatOtherTablesHold) {
       {"PS.STUDYDESCRIPTION = 'KNEE'", {3}},
       {"PS.STUDYDESCRIPTION CONTAINING 'HIP'", {}},
       {"NOT (PS.STUDYDESCRIPTION CONTAINING 'HIP')", {1, 3}},
-      {"(PS.STUDYDESCRIPTION IS NULL) OR (PS.STUDYDESCRIPTION LIKE '%n%')", {1, 2}},
+      {"(PS.STUDYDESCRIPTION IS NULL) OR (PS.STUDYDESCRIPTION LIKE '%ntr%')", {1, 2}},
   };
   const int admin = Number("SELECT USERID FROM USERLIST WHERE USERNAME = 'admin'");
   for (const auto& [criteria, studies] : cases) {
