@@ -419,13 +419,21 @@ TEST_F(AdministratorDayTest, PhysiciansHaveTheirPresetsAndThoseOfThePractice) {
   EXPECT_EQ(PostPresets(physician, {bone}).result.ErrorMessage, "");
   EXPECT_EQ(Number("SELECT HPID FROM HANGINGPROTOCOLSERIES WHERE WINDOWPRESET = 'Bones'"), 2);
 
-  // Of two with one name, the station means the one that keeps it.
+  // Of two with one name, the station means the one that keeps it, and a protocol that of its
+  // modality.
   TWindowLevelInfo other = Preset("Chest", -1);
   other.Modality = "MR";
   other = PostPresets(admin, {other}).saved[0];
+  for (const char* sql : {"INSERT INTO HANGINGPROTOCOLS (HPID, MODALITY) VALUES (5, 'MR')",
+                          "INSERT INTO HANGINGPROTOCOLS (HPID, MODALITY) VALUES (6, 'CT')",
+                          "INSERT INTO HANGINGPROTOCOLSERIES (HPSERIESID, HPID, WINDOWPRESET)"
+                          " SELECT HPID, HPID, 'Chest' FROM HANGINGPROTOCOLS WHERE HPID > 4"}) {
+    Execute(sql);
+  }
   other.PresetName = "Thorax";
   EXPECT_EQ(PostPresets(admin, {lung, other}).result.ErrorMessage, "");
   EXPECT_EQ(Stations(admin)[0].ReceiveServiceWindowPreset, "Chest");
+  EXPECT_EQ(Number("SELECT HPID FROM HANGINGPROTOCOLSERIES WHERE WINDOWPRESET = 'Thorax'"), 5);
 }
 
 TEST_F(AdministratorDayTest, WhatAUserPreferredGoesWithTheAccount) {
