@@ -78,9 +78,13 @@ TEST(DocumentConverter, LosesNoColumnAtTheEdgeOfThePaper) {
       RunDocumentJob({.document = ToBytes("<html><body><img src='data:image/jpeg;base64," +
                                           EncodeBase64(scan) + "'></body></html>")});
   EXPECT_THAT(Ask("pdfimages -list", pdf), Not(HasSubstr(" 96 "))) << "twice as long as the page";
-  const Binary letter = RunDocumentJob(
-      {.document = MakeTemplate("{Signature}"), .images = {{"Signature", Picture(2400, 900)}}});
-  EXPECT_THAT(Ask("pdfimages -list", letter), AllOf(HasSubstr("jpeg"), Not(HasSubstr(" 96 "))));
+  const std::string column = "\\trowd\\cellx6000\\cellx9000\\intbl by\\cell {Signature}\\cell\\row";
+  for (const auto& [page, width] :
+       {std::pair<std::string, int>("{Signature}", 2400), {column, 400}}) {
+    const Binary letter = RunDocumentJob(
+        {.document = MakeTemplate(page), .images = {{"Signature", Picture(width, width / 3)}}});
+    EXPECT_THAT(Ask("pdfimages -list", letter), AllOf(HasSubstr("jpeg"), Not(HasSubstr(" 96 "))));
+  }
 }
 
 // The office gets those in pieces.
