@@ -262,17 +262,26 @@ TFloat64Point TZRPSAttribute::TransformImagePoint(TFloat64Point point, bool use_
 void TZRPSAttribute::SetRotationAngle(int degrees) {
   TZRPSDisplayedAreaInfo info = DisplayedAreaInfo();
   const int turn = degrees - info.RotationAngle;
-  if (turn % 360 != 0 && info.SizeMode == DVPSD_scaleToFit) {
-    info.DisplayedArea = WholeFrame(Attached());
-  }
   info.RotationAngle += info.HFlip ? -turn : turn;
+  const TFloat64Rect whole = WholeFrame(Attached());
+  const bool is_part = info.SizeMode == DVPSD_scaleToFit && info.DisplayedArea != whole;
+  if (turn % 360 == 0 || !is_part) return Orient(info.RotationAngle, info.HFlip);
+  info.DisplayedArea = whole;
   SetDisplayedAreaInfo(info);
 }
 
 void TZRPSAttribute::SetHFlip(bool flip) {
-  TZRPSDisplayedAreaInfo info = DisplayedAreaInfo();
-  info.HFlip = flip;
-  SetDisplayedAreaInfo(info);
+  Orient(DisplayedAreaInfo().RotationAngle, flip);
+}
+
+// Of all images, each keeps the part that is seen.
+void TZRPSAttribute::Orient(int degrees, bool flip) {
+  Edit(PSChange::Display, "Cannot set display area to presentation state",
+       [&](quennic::TPresentationState& state) {
+         return Turn(state, degrees, flip,
+                     ImageSelectedAll ? quennic::Applicability::AllImages
+                                      : quennic::Applicability::CurrentFrame);
+       });
 }
 
 void TZRPSAttribute::HangImage(int degrees, bool flip) {

@@ -241,6 +241,7 @@ struct VEXDRA_EXPORTED TZRPSAttribute : TZRPSDisplayAttributes {
   void Edit(PSChange change, const char* refusal,
             const std::function<bool(quennic::TPresentationState&)>& edit);
   void Announce(PSChange change);
+  void Orient(int degrees, bool flip);
   bool Calibrate(quennic::TPresentationState& state, const Float64Pair& spacing,
                  QuennicApplicability applicability);
   bool ForAllFrames(quennic::TPresentationState& state, const std::function<bool()>& edit) const;

@@ -76,8 +76,6 @@ std::unique_ptr<DVPSDisplayedArea> show_all_of(DcmItem& image, std::uint32_t fra
   if (view.right == 0 || view.bottom == 0) return nullptr;
 
   auto area = std::make_unique<DVPSDisplayedArea>();
-  area->columns = view.right;
-  area->rows = view.bottom;
   for (const DcmTagKey& tag :
        {DCM_PixelSpacing, DCM_NominalScannedPixelSpacing, DCM_ImagerPixelSpacing}) {
     DcmElement* spacing = find_in_image(image, tag, frame);
@@ -279,6 +277,7 @@ OFCondition DVPSDisplayedArea_PList::write(DcmItem& dataset) {
 OFCondition DVPSDisplayedArea_PList::createFromImage(
     DcmItem& image, const DVPSReferencedSeries_PList& all_references, std::uint32_t frame) {
   if (!show_all_of(image)) return EC_TagNotFound;
+  learnSize(image);
   ImageFrame shown = identity_of(image);
   const bool every_frame = shown.number_of_frames > 1 && frame == 0;
   if (shown.number_of_frames > 1) shown.frame = frame;
@@ -294,14 +293,16 @@ OFCondition DVPSDisplayedArea_PList::createFromImage(
 }
 
 void DVPSDisplayedArea_PList::learnSize(DcmItem& image) {
-  if (empty() || begin()->columns > 0) return;
-  DVPSDisplayedArea& first = *begin();
-  const std::string uid = identity_of(image).sop_instance_uid;
-  const bool is_shown =
-      std::any_of(first.images.begin(), first.images.end(),
-                  [&](const DVPSReferencedImage& shown) { return shown.sop_instance_uid == uid; });
-  const auto whole = is_shown ? show_all_of(image) : nullptr;
-  if (whole) std::tie(first.columns, first.rows) = std::tie(whole->columns, whole->rows);
+  Size& size = sizes_[identity_of(image).sop_instance_uid];
+  size = {GetUint16Element(&image, DCM_Columns), GetUint16Element(&image, DCM_Rows)};
+}
+
+DVPSDisplayedArea_PList::Size DVPSDisplayedArea_PList::sizeOfImages(
+    const DVPSDisplayedArea& area) const {
+  for (const DVPSReferencedImage& image : area.images)
+    if (const auto known = sizes_.find(image.sop_instance_uid); known != sizes_.end())
+      return known->second;
+  return {};
 }
 
 OFCondition DVPSDisplayedArea_PList::createDefault(DcmItem& image,
@@ -316,7 +317,7 @@ OFCondition DVPSDisplayedArea_PList::createDefault(DcmItem& image,
     view.apply_auto_size = false;
     if (view.size_mode == View::SizeMode::TrueSize && !area->hasPixelSpacing())
       view.size_mode = View::SizeMode::ScaleToFit;
-    if (model.columns != area->columns || model.rows != area->rows) {
+    if (sizeOfImages(model) != Size{whole.right, whole.bottom}) {
       std::tie(view.left, view.top) = std::tie(whole.left, whole.top);
       std::tie(view.right, view.bottom) = std::tie(whole.right, whole.bottom);
     }

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <string>
+#include <unordered_map>
 
 #include "dicomlib/pstate/applicable_list.h"
 
@@ -30,7 +31,6 @@ class DVPSDisplayedArea {
  public:
   DVPSReferencedImage_PList images;
   OtherAttributes others = {};
-  std::int32_t columns = 0, rows = 0;  // of the images; 0 when it isn't known
 
   // The state's own orientation holds for an area that has none.
   OFCondition read(DcmItem& item, const Orientation& of_state);
@@ -85,14 +85,22 @@ class DVPSDisplayedArea_PList : public ApplicableList<DVPSDisplayedArea> {
   OFCondition createFromImage(DcmItem& image, const DVPSReferencedSeries_PList& all_references,
                               std::uint32_t frame = 0);
 
-  // For createDefault, which asks how large the images of the first area are: one that comes from a
-  // file doesn't tell.
+  // Of images that were attached or added, whatever became of their areas since.
+  struct Size {
+    std::int32_t columns = 0, rows = 0;  // 0 when it isn't known
+
+    bool operator==(const Size&) const = default;
+  };
   void learnSize(DcmItem& image);
+  Size sizeOfImages(const DVPSDisplayedArea& area) const;
 
   // Shows an image, turned like this, as the first area shows its images: the same part of it if it
   // has their size, else the whole.
   OFCondition createDefault(DcmItem& image, const DVPSReferencedSeries_PList& all_references,
                             const Orientation& orientation);
+
+ private:
+  std::unordered_map<std::string, Size> sizes_;  // by SOP Instance UID
 };
 
 }  // namespace quennic

@@ -198,15 +198,23 @@ OFCondition TPresentationState::setDisplayedArea(const View& view, Applicability
 }
 
 OFCondition TPresentationState::setUprightView(const View& view, Applicability applicability) {
+  using Size = DVPSDisplayedArea_PList::Size;
   const DVPSDisplayedArea* const current = getDisplayedAreaSelection();
+  const Size seen = current ? displayed_areas.sizeOfImages(*current) : Size();
   return changeAreas(applicability, [&](DVPSDisplayedArea& area) {
-    // Of all images, some may not know their size.
-    const bool fits = applicability == Applicability::AllImages && &area != current &&
-                      view.size_mode == View::SizeMode::TrueSize && !area.hasPixelSpacing();
-    if (!fits) return area.setUprightView(view);
-    View whole = view;
-    whole.size_mode = View::SizeMode::ScaleToFit;
-    return area.setUprightView(std::move(whole));
+    if (applicability != Applicability::AllImages || &area == current)
+      return area.setUprightView(view);
+    View own = view;
+    // Of all images, some may not know how large a pixel is.
+    if (view.size_mode == View::SizeMode::TrueSize && !area.hasPixelSpacing())
+      own.size_mode = View::SizeMode::ScaleToFit;
+    const Size size = displayed_areas.sizeOfImages(area);
+    if (size != seen && size != Size() && seen != Size()) {
+      own.left = own.top = 1;  // as in createDefault
+      own.right = size.columns;
+      own.bottom = size.rows;
+    }
+    return area.setUprightView(std::move(own));
   });
 }
 

@@ -260,6 +260,36 @@ TEST_F(PresentationStateTest, WhoeverZoomsAllImagesLeavesEachItsSpacing) {
   EXPECT_EQ(info_of(image_).PresentationPixelSpacing, Float64Pair(0.7, 0.7));
 }
 
+// Or they would be cut off, as the scout of a series is, which is larger than the slices.
+TEST_F(PresentationStateTest, ImagesOfAnotherSizeAreSeenWhole) {
+  const auto scout =
+      std::dynamic_pointer_cast<TZRDicomImage>(CTImage{.InstanceNumber = 2, .Size = 96}.Make());
+  state_.AddNewImageReference(*scout, 0);
+  state_.SetupRevisionCache(3);
+  state_.InvertImage();
+  ASSERT_TRUE(state_.GotoRevision(-1));
+  const auto stored = std::dynamic_pointer_cast<TZRDicomPS>(ReadDicomObject(object_->ToBytes()));
+  const auto seen_of_scout = [&](TZRPSAttribute& state) {
+    state.AttachImage(scout, 0);
+    const TZRPSDisplayedAreaInfo info = state.DisplayedAreaInfo();
+    state.AttachImage(image_, 0);
+    EXPECT_EQ(info.RotationAngle, state.DisplayedAreaInfo().RotationAngle);
+    return info.DisplayedArea;
+  };
+  const TFloat64Rect whole(0, 0, 95, 95);
+  for (TZRPSAttribute* state : {&state_, &stored->PSAttribute}) {
+    state->AttachImage(image_, 0);
+    state->ImageSelectedAll = true;
+    state->SetRotationAngle(90);
+    state->SetHFlip(true);
+    EXPECT_EQ(seen_of_scout(*state), whole);
+    state->SetDisplayedArea({10, 5, 40, 50});
+    EXPECT_EQ(seen_of_scout(*state), whole);
+    state->FitToWindow();
+    EXPECT_EQ(seen_of_scout(*state), whole);
+  }
+}
+
 // Other viewers may have stored it.
 TEST_F(PresentationStateTest, InPlaceOfAFewPixelsTheWholeFrameIsShownToFit) {
   TZRPSDisplayedAreaInfo info = state_.DisplayedAreaInfo();
