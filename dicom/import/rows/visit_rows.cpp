@@ -99,7 +99,7 @@ class VisitStep : public ImportStep {
     const bool row_wins = !precedence.row_may_change || (!precedence.object_wins && known > 0);
     if (value() > 0 && !row_wins) {
       row.AssignFieldFloat(column, value());
-    } else if (known > 0) {
+    } else if (known > 0 && (value() <= 0 || row.AsString("ISCORRECTED") == "Y")) {
       changes_.Set(value, known);
     }
   }
