@@ -1,11 +1,14 @@
 // Opens the connection pools when the station comes up and closes them when it goes down.
 
 #include <algorithm>
+#include <optional>
 #include <thread>
+#include <utility>
 
 #include "database/callers.h"
 #include "database/connection/pools.h"
 #include "database/station_database.h"
+#include "foundation/log.h"
 #include "host/startup.h"
 #include "host/station_database.h"
 
@@ -23,6 +26,25 @@ DbPoolOptions PoolOptions(const StationOptions& station) {
 void Stop(DbPool& pool) {
   pool.TerminateConnectionCloseThread();
   pool.ClosePendingConnection();
+}
+
+// The database of a disc that is being written. After a crash it is written anew, so its thousands
+// of objects needn't wait for the disk one by one.
+std::optional<FirebirdLogin> unfinished_disc;
+
+void BeginDisc(const FirebirdLogin& disc) {
+  try {
+    FirebirdAttachment::SetDurable(disc, false);
+    unfinished_disc = disc;
+  } catch (const FirebirdError& refusal) {
+    LogMsgFmt("BeginDisc - Exception %s", refusal.what());  // a finished disc can only be read
+  }
+}
+
+void EndDisc() {
+  if (unfinished_disc) {
+    FirebirdAttachment::SetDurable(*std::exchange(unfinished_disc, std::nullopt), true);
+  }
 }
 
 const StartupStep ado_pool{
@@ -43,6 +65,7 @@ const StartupStep db_pool{{.phase = StartupPhase::kDatabase,
                                [](const StationOptions& station) {
                                  DbPoolOptions options = PoolOptions(station);
                                  options.recycle = false;
+                                 if (station.disc_writing) BeginDisc(options.login);
                                  GetDBPool()->Init(options);
                                },
                            .startup = [] { GetDBPool()->StartConnectionCloseThread(); },
@@ -50,6 +73,7 @@ const StartupStep db_pool{{.phase = StartupPhase::kDatabase,
                                [] {
                                  Stop(*GetDBPool());
                                  FinalizeDBPool();
+                                 EndDisc();
                                },
                            .in_disc_writing = true}};
 

@@ -70,6 +70,21 @@ TEST_F(StartupTest, WritingADiscNeedsOnlySomeSteps) {
   EXPECT_EQ(events, "early+ ");
 }
 
+TEST_F(StartupTest, NoObjectOfADiscWaitsForTheDisk) {
+  const auto is_durable = [&] {
+    DbConnection connection({.login = database.Login()});
+    connection.Open();
+    DbStatement query(connection, "SELECT MON$FORCED_WRITES FROM MON$DATABASE");
+    query.Open();
+    return query.Fetch() && query[0].AsInteger() == 1;
+  };
+  FirebirdAttachment::SetDurable(database.Login(), true);
+  InitializeHandler({.DBName = database.Name(), .disc_writing = true});
+  EXPECT_FALSE(is_durable());
+  TerminateHandler();
+  EXPECT_TRUE(is_durable());
+}
+
 TEST_F(StartupTest, ADatabaseOfAnotherVersionFailsTheStart) {
   {
     DbConnection connection({.login = database.Login()});
