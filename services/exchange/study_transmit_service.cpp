@@ -6,12 +6,12 @@
 #include <string>
 #include <vector>
 
-#include "contract/study_match_service.h"
 #include "contract/study_transmit_service.h"
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
 #include "services/base/rows.h"
 #include "services/base/users.h"
+#include "services/priors/local_priors.h"
 #include "services/reading/study_players.h"
 #include "services/records/record_access.h"
 
@@ -47,10 +47,9 @@ class TStudyTransmitService : public TZRSecureRemoteADODataModule, public IStudy
     if (!study) throw EROException("The study has been deleted or merged.");
     std::vector<Item> items{{*study, "", Priority}};
     if (SendPriors) {
-      for (const std::string& prior :
-           CoStudyMatchService(Neighbours())
-               .GetLocalRelevantPriors(*study, -1,
-                                       destination.kind == kStation ? UserID(UserName) : -1)) {
+      // Who looks at them elsewhere may see more than the sender.
+      const int viewer = destination.kind == kStation ? UserID(UserName) : -1;
+      for (const std::string& prior : GetLocalRelevantPriors(*this, *study, -1, viewer)) {
         items.push_back({prior, "", SameAsCurrent ? Priority : PriorPriority});
       }
     }
