@@ -40,16 +40,14 @@ struct LoadedImage {
 };
 
 // Goes on a search for an image in study S: that it belongs to the study which the caller has open.
-// That may have joined another one since, with all that had joined it, and then lets its images be
-// seen.
+// That may have got another UID since, or joined another study, and then lets its images be seen.
 inline constexpr const char* kOfOpenStudy = R"(
-    AND :STUDYINSTANCEUID IN (
-      SELECT S.STUDYINSTANCEUID FROM RDB$DATABASE
-       UNION ALL
-      SELECT J.FIRSTSTUDYINSTANCEUID FROM GENERALSERIES J
-       WHERE J.INTERNALSTUDYID = S.INTERNALSTUDYID
-         AND NOT EXISTS(SELECT 1 FROM PATIENTSTUDY E
-                         WHERE E.STUDYINSTANCEUID = J.FIRSTSTUDYINSTANCEUID)))";
+    AND (S.STUDYINSTANCEUID = :STUDYINSTANCEUID OR
+         EXISTS(SELECT 1 FROM STUDYUIDHISTORY H
+                 WHERE H.STUDYINSTANCEUID = :STUDYINSTANCEUID
+                   AND H.INTERNALSTUDYID = S.INTERNALSTUDYID
+                   AND NOT EXISTS(SELECT 1 FROM PATIENTSTUDY E
+                                   WHERE E.STUDYINSTANCEUID = H.STUDYINSTANCEUID))))";
 
 // Opens a stored image. A selection of key objects stands for the first image it names that is
 // stored here; `find` looks those up by their SOP Instance UID. Throws EDicomDataset for a file

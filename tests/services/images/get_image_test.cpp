@@ -169,6 +169,15 @@ TEST_F(GetImageTest, ShowsTheImagesOfAnExamThatHasJoinedAnotherOne) {
   EXPECT_EQ(GetImage(request).error.ErrorCode, 0) << "it was opened between the two";
   EXPECT_EQ(GetImage(Request(image_)).error.ErrorCode, 0);
 
+  const CTImage order{.StudyInstanceUID = "1.2.3.5"};
+  Execute(
+      "INSERT INTO PATIENTSTUDY (INTERNALSTUDYID, INTERNALPATIENTID, STUDYINSTANCEUID)"
+      " SELECT 98, INTERNALPATIENTID, '1.2.3.5' FROM PATIENTSTUDY");
+  merge(order, last);
+  ASSERT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY"), 1);
+  request.StudyInstanceUID = order.StudyInstanceUID;
+  EXPECT_EQ(GetImage(request).error.ErrorCode, 0) << "it had none when it was opened";
+
   // One that was moved out of an exam isn't shown there any more.
   Execute("UPDATE GENERALSERIES SET FIRSTSTUDYINSTANCEUID = '1.2.3.3'");
   Execute(
