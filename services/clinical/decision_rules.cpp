@@ -120,11 +120,8 @@ std::vector<std::string> Alternatives(std::string_view criteria) {
 }
 
 bool MeetsCondition(DbClient& db, int internal_patient_id, const std::string& criteria) {
-  std::string condition = " AND (" + criteria + ")";
-  for (std::size_t place = 0; (place = condition.find(kAge, place)) != condition.npos;
-       place += kAgeInSql.size()) {
-    condition.replace(place, kAge.size(), kAgeInSql);
-  }
+  const std::string condition = FastStringReplace(" AND (" + criteria + ")", kAge, kAgeInSql,
+                                                  {.replace_all = true, .ignore_case = true});
   // A patient with many results, visits and problems has thousands of rows in all tables together.
   const std::string names = ZRUpperCase(condition);
   std::string named, all;
