@@ -560,7 +560,8 @@ bool StudyStep::IsPriorStudy() const {
          !GetStatusName(connection_, settings.AutoDetectPriorStudyStatus.GetValue()).empty();
 }
 
-// A smaller number is more urgent. An object only ever makes its study more urgent.
+// A smaller number is more urgent. An object only ever makes its study more urgent, and not by
+// repeating what a user has changed since.
 void StudyStep::ProcessPriority(Precedence precedence) {
   auto& attribute = object_.StudyAttribute;
   const auto priorities = TZRPriorityListModel::Read(connection_);
@@ -570,10 +571,10 @@ void StudyStep::ProcessPriority(Precedence precedence) {
     if (priority) priority = priorities.FromWordNumber(*priority);
   }
   const std::optional<int> stored = StoredNumber(row_, "PRIORITY");
-  if (!priority) priority = stored;
   const auto& settings = Configuration().System();
   const int critical = settings.CriticalTestStudyPriorityValue.GetValue();
-  if (priority.value_or(settings.DefaultNewStudyPriorityValue.GetValue()) > critical &&
+  const int usual = settings.DefaultNewStudyPriorityValue.GetValue();
+  if (priority.value_or(stored.value_or(usual)) > critical &&
       (HasCriticalCode(connection_, StudyCodes::Procedures,
                        CodesOf(object_, StudyCodes::Procedures)) ||
        HasCriticalCode(connection_, StudyCodes::Diagnoses,
@@ -581,7 +582,12 @@ void StudyStep::ProcessPriority(Precedence precedence) {
     priority = critical;
   }
 
-  if (priority && (!stored || (precedence.row_may_change && *priority < *stored))) {
+  const std::optional<int> told = StoredNumber(row_, "TOLDPRIORITY");
+  const bool is_news = precedence.row_may_change && priority && (!told || *priority < *told);
+  const bool is_shown = stored && priority >= stored && RepeatsWhatWasShown();
+  if (is_news && !is_shown) row_.Set("TOLDPRIORITY", *priority);
+  const bool may_raise = is_news || (precedence.row_may_change && arrival_.options.process_all);
+  if (priority && (!stored || (may_raise && *priority < *stored))) {
     row_.Set("PRIORITY", *priority);
     if (row_.IsStored()) result_.new_priority = priority;
     return;

@@ -309,6 +309,18 @@ TEST_F(ImportRowsTest, PlannedStudyIsFoundByItsAccessionNumber) {
   EXPECT_EQ(Import(*object).new_priority, std::nullopt);
   EXPECT_EQ(object->StudyAttribute.RPPriority(), "HIGH") << "an object never makes it less urgent";
 
+  DbStatement(connection_, "UPDATE PATIENTSTUDY SET PRIORITY = 20").Execute();
+  const struct {
+    const char* priority;
+    const char* expected;
+  } images[] = {{"HIGH", "20"}, {"STAT", "0"}};
+  for (int number = 3; const auto& [priority, expected] : images) {
+    const auto image = MakeObject(number++);
+    image->StudyAttribute.RPPriority = priority;
+    Import(*image);
+    EXPECT_EQ(Rows("SELECT PRIORITY FROM PATIENTSTUDY"), expected) << "a user has lowered it";
+  }
+
   Store(*object);
   EXPECT_NO_THROW(Import(*MakeNewerObject(2))) << "corrected, still with the UID of its device";
 }

@@ -31,9 +31,10 @@ constexpr const char* kTables[] = {
     "PATIENTMODULE",          "PATIENTSTUDY", "GENERALSERIES", "SERIESOBJECTS", "STUDYPLAYERLIST",
     "SERIESOBJECTSFRAMES",    "PSOBJECTS",    "SROBJECTS",     "PDFOBJECTS",    "KEYOBJECTSMAPPING",
     "REFSERIESOBJECTSMAPPING"};
-constexpr const char* kOwnColumns[] = {
-    "PATIENTTIMESTAMP", "STUDYTIMESTAMP", "SERIESTIMESTAMP", "LASTUPDATEUSER",    "STUDYVERSION",
-    "PATIENTVERSION",   "FILEVERSION",    "OLDVOLUMEID",     "INSERTIONDATETIME", "PRIORITYSINCE"};
+constexpr const char* kOwnColumns[] = {"PATIENTTIMESTAMP", "STUDYTIMESTAMP", "SERIESTIMESTAMP",
+                                       "LASTUPDATEUSER",   "STUDYVERSION",   "PATIENTVERSION",
+                                       "FILEVERSION",      "OLDVOLUMEID",    "INSERTIONDATETIME",
+                                       "PRIORITYSINCE",    "TOLDPRIORITY"};
 
 class RegenerationTest : public ServiceTest {
  protected:
