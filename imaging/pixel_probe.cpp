@@ -45,6 +45,12 @@ bool HasRealWorldValue(const TZRCachedImageAttrInfo& facts, std::int32_t stored)
            stored <= facts.RealWorldValueLastValueMapped));
 }
 
+// Units come as UCUM codes, which say some things in a way that nobody reads.
+std::string RealWorldUnit(const std::string& code) {
+  if (code.empty() || code == "1") return {};
+  return code == "[hnsf'U]" ? " HU" : ' ' + code;
+}
+
 std::string Uptake(const TZRCachedImageAttrInfo& facts, TSUVType type, double activity) {
   const UptakeData data{.TotalDose = facts.RadionuclideTotalDose,
                         .HalfLife = facts.RadionuclideHalfLife,
@@ -172,9 +178,8 @@ std::string PixelValueToStr(const ImageFrame& frame, const TZRCachedImageAttrInf
   const bool is_dose = real_unit == "Gy";  // whose values mean nothing themselves
   if ((prefers_real_world_values || is_dose) && HasRealWorldValue(facts, stored) &&
       !(is_pet && real_unit.empty())) {
-    const bool is_plain_number = real_unit.empty() || real_unit == "1";  // UCUM for no unit
     return FiveDigits(stored * facts.RealWorldValueSlope + facts.RealWorldValueIntercept) +
-           (is_plain_number ? "" : ' ' + real_unit);
+           RealWorldUnit(real_unit);
   }
   double value = ModalityMap(frame)(stored);
   if (is_pet || facts.Units == "BQML") value = std::max(value, 0.0);  // noise

@@ -67,6 +67,8 @@ TEST(PixelProbe, RealWorldValuesComeFromStoredOnes) {
   EXPECT_EQ(PixelValueToStr(ct, facts, {0, 0}, TSUVType::suvtNone, false), "40 HU");
   facts.RealWorldValueMeasurementUnitCode = "1";
   EXPECT_EQ(Probe(ct, facts, 0), "532") << "a ratio, say";
+  facts.RealWorldValueMeasurementUnitCode = "[hnsf'U]";
+  EXPECT_EQ(Probe(ct, facts, 0), "532 HU");
 }
 
 TEST(PixelProbe, TellsTheUptakeWhereTheDataAllowIt) {
