@@ -117,6 +117,15 @@ IntArray GetUserIDsWithName(DbClient& db, const TName& name) {
                            {"NAMESUFFIX", Trim(name.NameSuffix)}});
 }
 
+IntArray GetFormerBearers(DbClient& db, const TName& name) {
+  return Column<IntArray>(db, {"SELECT DISTINCT USERID FROM FORMERPERSONNAMES"
+                               " WHERE COALESCE(LASTNAME, '') = ? AND COALESCE(FIRSTNAME, '') = ?"
+                               " AND COALESCE(MIDDLENAME, '') = ? AND COALESCE(NAMEPREFIX, '') = ?"
+                               " AND COALESCE(NAMESUFFIX, '') = ?",
+                               Trim(name.LastName), Trim(name.FirstName), Trim(name.MiddleName),
+                               Trim(name.NamePrefix), Trim(name.NameSuffix)});
+}
+
 Ref<TDetailedUser> GetDetailedUserWithName(DbClient& db, const TName& name) {
   const IntArray ids = GetUserIDsWithName(db, name);
   return ids.empty() ? nullptr : GetDetailedUserWithUserID(db, ids.front());

@@ -34,5 +34,7 @@ Ref<TGroup> GetGroupWithGroupID(DbClient& db, int group_id);
 
 // The users with exactly this name, by ID.
 IntArray GetUserIDsWithName(DbClient& db, const TName& name);
+// Those who had it before.
+IntArray GetFormerBearers(DbClient& db, const TName& name);
 
 }  // namespace station

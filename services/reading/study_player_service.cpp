@@ -424,7 +424,9 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
 
   // Every user may take studies. Returns the user's ID then, since others may have the same name.
   int UserToAssign(const TName& name, const StringArray& study_uids) {
-    const IntArray bearers = GetUserIDsWithName(*this, name);
+    IntArray bearers = GetUserIDsWithName(*this, name);
+    // A front end goes on with the name that its user had at the login.
+    if (bearers.empty() && !IsNameEmpty(name)) bearers = GetFormerBearers(*this, name);
     const bool is_caller = std::ranges::count(bearers, SessionUserID()) > 0;
     const bool is_allowed =
         is_caller && std::ranges::all_of(study_uids, [&](const auto& uid) { return MayTake(uid); });

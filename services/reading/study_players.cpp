@@ -64,11 +64,6 @@ constexpr char kReferringFacilitiesSql[] = R"(
     FROM GET_USERFACILITIES(?) A JOIN FACILITIES F ON F.INTERNALFACILITYID = A.INTERNALFACILITYID
    WHERE F.REFERRING = 'Y')";
 
-bool IsNameEmpty(const TName& name) {
-  return Trim(name.LastName + name.FirstName + name.MiddleName + name.NamePrefix + name.NameSuffix)
-      .empty();
-}
-
 // Where the user may have the role. Other roles than these are not tied to a facility.
 IntArray FacilitiesFor(DbClient& db, TStudyPlayerType type, int user_id) {
   switch (type) {
@@ -176,6 +171,11 @@ bool ReplacePeople(DbClient& db, const StudyPeople& people, const IntArray& stud
 }
 
 }  // namespace
+
+bool IsNameEmpty(const TName& name) {
+  return Trim(name.LastName + name.FirstName + name.MiddleName + name.NamePrefix + name.NameSuffix)
+      .empty();
+}
 
 std::string FullName(const TZRPhysicianInfo& person) {
   return TZRDicomName{person.FamilyName, person.GivenName, person.MiddleName,

@@ -36,6 +36,7 @@ inline constexpr SqlName kPlayerName =
 
 // "Smith^John"
 std::string FullName(const TZRPhysicianInfo& person);
+bool IsNameEmpty(const TName& name);
 TName NameOf(const TZRPhysicianInfo& person);
 bool IsSameName(const TName& a, const TName& b);
 

@@ -63,16 +63,6 @@ std::string Fill(std::string text, std::initializer_list<std::string> values) {
   return text;
 }
 
-bool WasCalled(DbClient& db, int user_id, const TName& name) {
-  return Value<int>(db, {"SELECT FIRST 1 1 FROM FORMERPERSONNAMES WHERE USERID = ?"
-                         " AND COALESCE(LASTNAME, '') = ? AND COALESCE(FIRSTNAME, '') = ?"
-                         " AND COALESCE(MIDDLENAME, '') = ? AND COALESCE(NAMEPREFIX, '') = ?"
-                         " AND COALESCE(NAMESUFFIX, '') = ?",
-                         user_id, Trim(name.LastName), Trim(name.FirstName), Trim(name.MiddleName),
-                         Trim(name.NamePrefix), Trim(name.NameSuffix)})
-      .has_value();
-}
-
 // The user whose signature the page shows: the one whom signing recorded, or the only one with
 // the signer's name. Other stations number their users, too, so the name has to fit, or to have
 // done so before the user got another one.
@@ -85,7 +75,9 @@ int FindSigner(DbClient& db, const TVerifyingObserverInfo& observer) {
     std::from_chars(code.data(), code.data() + code.size(), recorded);
   }
   recorded = PresentUserID(db, recorded);
-  if (ids.IndexOf(recorded) >= 0 || WasCalled(db, recorded, name)) return recorded;
+  if (ids.IndexOf(recorded) >= 0 || GetFormerBearers(db, name).IndexOf(recorded) >= 0) {
+    return recorded;
+  }
   return ids.size() == 1 && recorded < 0 ? ids.front() : -1;
 }
 

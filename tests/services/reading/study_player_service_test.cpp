@@ -215,12 +215,19 @@ TEST_F(StudyPlayerServiceTest, ListsShowReadersByTheirPresentName) {
 TEST_F(StudyPlayerServiceTest, AFormerNameLeadsToItsUserUntilAnotherGetsIt) {
   const int anna = AddReader("anna", "Adler");
   EXPECT_TRUE(Assign(anna, 1));
+  CoStudyPlayerService own_screen(LogIn("anna"));
   Execute("UPDATE USERLIST SET LASTNAME = 'Berg' WHERE USERNAME = 'anna'");
   // As from a form that was open before, and as from a device.
   players_.AssignPlayersToStudy(Reader("Adler"), {}, {}, {}, {}, {}, Uid(1), nullptr, "", "");
   Execute(
       "INSERT INTO STUDYPLAYERLIST (INTERNALSTUDYID, PLAYERTYPE, LASTNAME) VALUES (2, 0, 'ADLER')");
   EXPECT_THAT(ListOf("anna"), ElementsAre(1, 2));
+  own_screen.AssignStudiesToPlayer(Reader("Adler"), {Uid(3)}, "", "");
+  EXPECT_THAT(ListOf("anna"), ElementsAre(1, 2, 3));
+
+  Execute("INSERT INTO FORMERPERSONNAMES (USERID) SELECT USERID FROM USERLIST");
+  players_.AssignStudiesToPlayer(Reader(""), {Uid(3)}, "", "");
+  EXPECT_THAT(ListOf("admin"), IsEmpty()) << "who had no name once, and takes the reader away";
 
   AddReader("ben", "Adler");
   players_.AssignStudiesToPlayer(Reader("Adler"), {Uid(3)}, "", "");
