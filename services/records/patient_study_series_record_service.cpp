@@ -157,12 +157,12 @@ class TPatientStudySeriesRecordService : public TZRSecureRemoteADODataModule,
     const int study = AModifiedSeriesRecord.InternalStudyID;
     CheckSeesPatientsOf(*this, SessionUserID(), IntArray{study, stored->InternalStudyID});
     const StudyEditor editor = Editor(UserName(AUserID));
-    const bool was_awaited = IsReportAwaited(*this, study);
+    const bool was_read = WasMadeAndSigned(study);
     // Series that come into a study at the same time may count to the same number, and the study
     // may be deleted meanwhile.
     const std::string uid = ChangeRecords(
         *this, [&] { return SaveSeriesRecord(*this, AModifiedSeriesRecord, editor); });
-    if (was_awaited && !IsReportAwaited(*this, study)) CountAsRead(*this, study, true);
+    if (!was_read && WasMadeAndSigned(study)) CountAsRead(*this, study, true);
     if (stored && stored->InternalStudyID != study) {
       AwaitAmendments(*this, study, stored->InternalStudyID);
     }
@@ -342,6 +342,14 @@ class TPatientStudySeriesRecordService : public TZRSecureRemoteADODataModule,
   }
   void NoteSeries(const TDetailedStudyRecord& study) {
     for (const TSeriesRecord& series : study.Series) Note(series);
+  }
+
+  bool WasMadeAndSigned(int study) {
+    return Value<int>(*this, {"SELECT 1 FROM PATIENTSTUDY WHERE INTERNALSTUDYID = ?"
+                              " AND STATUSORDER >= SYSTEM_SETTING('Study Complete Status', 120)"
+                              " AND HAS_READING(INTERNALSTUDYID, TRUE)",
+                              study})
+        .has_value();
   }
 
   template <class Form, class Stored>

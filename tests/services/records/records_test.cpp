@@ -572,6 +572,13 @@ TEST_F(RecordsTest, AnOrderIsMadeOnceImagesOfAnotherExamAreMovedToIt) {
                            {"SERIESINSTANCEUID", images.SeriesInstanceUID},
                            {"SOPCLASSUID", "1.2.840.10008.5.1.4.1.1.1.1"}});
   EXPECT_EQ(status_with(images), "COMPLETED");
+
+  images = *records.GetSeriesRecordWithSeriesUID(images.SeriesInstanceUID);
+  images.InternalStudyID = Save(NewStudy("HIP")).InternalStudyID;
+  Save(images);
+  EXPECT_EQ(records.GetDetailedStudyRecordWithInternalStudyID(order.InternalStudyID)->Status,
+            "ORDERED")
+      << "waits for its own";
 }
 
 TEST_F(RecordsTest, TheAuditTellsWhoCorrectedThem) {

@@ -546,6 +546,30 @@ TEST_F(ReportListTest, AnExamWhoseReportIsFiledUnderAnotherHasToBeReadAgain) {
   EXPECT_EQ(status("1.2.3.2"), 30) << "it is still to be made";
 }
 
+TEST_F(ReportListTest, AnExamThatWasReadUnderAnotherOrderMovesToItsOwnWhole) {
+  std::string wrong = "1.2.3.2", right = kStudy;
+  std::vector<std::string> series{wrong + ".1", wrong + ".8"};
+  for (const char* sql :
+       {"DELETE FROM SERIESOBJECTS WHERE SOPINSTANCEUID NOT IN ('1.2.3.2.1.1', '1.2.3.2.8.4')",
+        "UPDATE PATIENTSTUDY SET STATUSORDER = 20",
+        "UPDATE PATIENTSTUDY SET STATUSORDER = 200, IMAGESSINCE = UTC_NOW()"
+        " WHERE STUDYINSTANCEUID = '1.2.3.2'"}) {
+    Execute(sql);
+  }
+  CoPatientStudySeriesRecordService records(admin_);
+  for (const char* first : {"images", "report"}) {
+    for (const std::string& uid : series) {
+      TSeriesRecord moved = *records.GetSeriesRecordWithSeriesUID(uid);
+      moved.InternalStudyID = records.GetDetailedStudyRecordWithStudyUID(right)->InternalStudyID;
+      records.SaveAndReturnUpdatedSeriesRecord(moved, 0, "");
+    }
+    EXPECT_EQ(records.GetDetailedStudyRecordWithStudyUID(right)->Status, "SIGNED") << first;
+    EXPECT_EQ(records.GetDetailedStudyRecordWithStudyUID(wrong)->Status, "ORDERED") << first;
+    std::swap(wrong, right);
+    std::ranges::reverse(series);
+  }
+}
+
 // Also one that was sent out before, which stays beside the new version.
 TEST_F(ReportListTest, ADraftThatIsFiledAnewIsSignedOnceAndCountsWhereItLies) {
   CoSRInfoService service(admin_);
