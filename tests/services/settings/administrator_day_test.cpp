@@ -434,6 +434,14 @@ TEST_F(AdministratorDayTest, PhysiciansHaveTheirPresetsAndThoseOfThePractice) {
   EXPECT_EQ(PostPresets(admin, {lung, other}).result.ErrorMessage, "");
   EXPECT_EQ(Stations(admin)[0].ReceiveServiceWindowPreset, "Chest");
   EXPECT_EQ(Number("SELECT HPID FROM HANGINGPROTOCOLSERIES WHERE WINDOWPRESET = 'Thorax'"), 5);
+
+  bone.PresetName = "Thorax";
+  bone.Modality = "CR";
+  EXPECT_EQ(PostPresets(physician, {bone}).result.ErrorMessage, "");
+  Execute("UPDATE HANGINGPROTOCOLS SET MODALITY = 'CR' WHERE HPID = 2");
+  bone.PresetName = "Ribs";
+  EXPECT_EQ(PostPresets(physician, {bone}).result.ErrorMessage, "");
+  EXPECT_EQ(Number("SELECT HPID FROM HANGINGPROTOCOLSERIES WHERE WINDOWPRESET = 'Ribs'"), 2);
 }
 
 TEST_F(AdministratorDayTest, WhatAUserPreferredGoesWithTheAccount) {
