@@ -78,6 +78,15 @@ struct ImageFrame {
 
   std::int32_t MinStored() const { return IsSigned ? -(1 << HighBit) : 0; }
   std::int32_t MaxStored() const { return (IsSigned ? 1 << HighBit : 2 << HighBit) - 1; }
+  bool IsPadding(std::int32_t stored) const {
+    return Padding && stored >= Padding->first && stored <= Padding->second;
+  }
+  // The nearest value that is none, for what is made of the image: padding is black in a negative,
+  // too.
+  std::int32_t BesidePadding(std::int32_t stored) const {
+    if (!IsPadding(stored)) return stored;
+    return Padding->second < MaxStored() ? Padding->second + 1 : Padding->first - 1;
+  }
   // Whether modality values may lie below 0. Tables for them then begin at a signed number.
   bool HasNegativeValues() const {
     const double lowest = std::min(MinStored() * RescaleSlope, MaxStored() * RescaleSlope);

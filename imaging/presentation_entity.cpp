@@ -138,8 +138,31 @@ bool HasSize(const TRect& rect, const TRect& other) {
   return rect.Width() == other.Width() && rect.Height() == other.Height();
 }
 
-void ApplyFilter(const TZRFilterInfo& filter, const ConstImageView& source, const ImageView& target,
-                 bool is_signed) {
+// Only what was padding before a filter may be so after it.
+void KeepOffPadding(const ImageFrame& frame, const ConstImageView& source,
+                    const ImageView& target) {
+  if (!frame.Padding) return;
+  const auto keep_off = [&]<class Sample>(Sample) {
+    const int samples = source.width * source.channels;
+    ParallelRows(source.height, samples, [&](int first, int last) {
+      for (int y = first; y < last; ++y) {
+        const Sample* from = source.Row<Sample>(y);
+        Sample* to = target.Row<Sample>(y);
+        for (int i = 0; i < samples; ++i) {
+          if (!frame.IsPadding(from[i])) to[i] = static_cast<Sample>(frame.BesidePadding(to[i]));
+        }
+      }
+    });
+  };
+  if (source.depth == 8) {
+    frame.IsSigned ? keep_off(std::int8_t()) : keep_off(std::uint8_t());
+  } else {
+    frame.IsSigned ? keep_off(std::int16_t()) : keep_off(std::uint16_t());
+  }
+}
+
+void ApplyFilter(const TZRFilterInfo& filter, const ImageFrame& frame, const ConstImageView& source,
+                 const ImageView& target) {
   CopyImage(source, target);    // the border keeps its values
   constexpr int kLargest = 31;  // a file could ask for hours of work
   if (filter.Size > kLargest) {
@@ -148,18 +171,19 @@ void ApplyFilter(const TZRFilterInfo& filter, const ConstImageView& source, cons
   switch (filter.FilterType) {
     case FilterKernelType: {
       const std::int32_t sum = std::accumulate(filter.Kernel.begin(), filter.Kernel.end(), 0);
-      FilterKernel(source, target, filter.Size, filter.Kernel, sum ? sum : 1, is_signed);
+      FilterKernel(source, target, filter.Size, filter.Kernel, sum ? sum : 1, frame.IsSigned);
+      KeepOffPadding(frame, source, target);
       break;
     }
     case FilterMedian:
     case FilterAdaptiveMedian:
-      FilterRank(source, target, filter.Size, RankFilter::Median, is_signed);
+      FilterRank(source, target, filter.Size, RankFilter::Median, frame.IsSigned);
       break;
     case FilterMinimum:
-      FilterRank(source, target, filter.Size, RankFilter::Minimum, is_signed);
+      FilterRank(source, target, filter.Size, RankFilter::Minimum, frame.IsSigned);
       break;
     case FilterMaximum:
-      FilterRank(source, target, filter.Size, RankFilter::Maximum, is_signed);
+      FilterRank(source, target, filter.Size, RankFilter::Maximum, frame.IsSigned);
   }
 }
 
@@ -206,7 +230,7 @@ ConstImageView TZRPresentationEntity::FilteredPixels(const std::vector<TZRFilter
     for (const TZRFilterInfo& filter : filters) {
       if (&filter != &filters.front()) previous = filtered_;
       filtered.data = previous.data();
-      ApplyFilter(filter, filtered, target, frame_->IsSigned);
+      ApplyFilter(filter, *frame_, filtered, target);
     }
     applied_filters_ = filters;
     ++changes_;

@@ -75,7 +75,7 @@ Limits FindLimits(const ImageFrame& frame, const ValueRange& shown) {
                                                         frame.MinStored(), frame.MaxStored()));
   };
   const auto [low, high] = std::minmax({stored(shown.Min), stored(shown.Max)});
-  return {low, high};
+  return {frame.BesidePadding(low), frame.BesidePadding(high)};
 }
 
 template <class Sample>

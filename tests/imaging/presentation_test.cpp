@@ -293,6 +293,25 @@ TEST(Entity, PaddingDrawsNoLineAroundTheImage) {
   for (int x = 0; x < 400; ++x) EXPECT_LT(Row(bitmap, 200)[x], 45) << x;
 }
 
+// Beside something bright, dark pixels become as low as padding is.
+TEST(Entity, SharpeningMakesNoPaddingOfTheImage) {
+  constexpr int kSize = 200;
+  std::vector<std::uint16_t> pixels(kSize * kSize, 30);
+  for (int i = 0; i < kSize * kSize; ++i) {
+    if (i % kSize >= 100) pixels[i] = 2000;
+  }
+  const auto frame = MakeFrame<std::uint16_t>(kSize, pixels);
+  frame->Padding = {0, 0};
+  const Presentation negative{.WindowCenter = 2048, .WindowWidth = 4096, .Inverse = true};
+  Presentation filtered = negative, masked = negative;
+  filtered.Filters = {{.Kernel = {-1, -1, -1, -1, 16, -1, -1, -1, -1}}};
+  masked.UnsharpMaskDegree = 0.3;
+  for (Presentation* p : {&filtered, &masked}) {
+    const Bitmap bitmap = TZRPresentationEntity(frame).RenderBitmap(*p, {kSize, kSize});
+    for (int x = 0; x < 100; ++x) EXPECT_GT(Row(bitmap, 100)[x], 200) << x;
+  }
+}
+
 TEST(Entity, StoredValuesStayWhatTheyAre) {
   const auto frame = MakeFrame<std::int16_t>(3, {-1, 2, -1024, 300, 4, 32767});
   frame->Overlays.push_back({1, 1, 1, 1, {std::byte(1)}, -1});
