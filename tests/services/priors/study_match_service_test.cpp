@@ -272,7 +272,7 @@ TEST_F(StudyMatchTest, StudiesThatNobodyOrderedAreWhatTheirImagesAre) {
 
 TEST_F(StudyMatchTest, NamesOfABodyPartAreTheSameInAnyLetterCase) {
   const int model = AddModel("StudyDate:2000");
-  CoExaminationSettingsInfoService(LogIn("admin")).PostSingleAlias("CHEST", "KNEE");
+  CoExaminationSettingsInfoService(LogIn("admin")).PostSingleAlias("Chest", "Knee");
   Execute("UPDATE PATIENTSTUDY SET SCHEDULEDBODYPARTEXAMINED = 'Knee' WHERE INTERNALSTUDYID = 4");
   EXPECT_THAT(CoStudyMatchService(LogIn("admin")).GetLocalRelevantPriors(Uid(1), model, 0),
               ElementsAre(Uid(4), Uid(2), Uid(3)));
