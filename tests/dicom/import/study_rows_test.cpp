@@ -263,9 +263,10 @@ TEST_F(ImportStudyRowsTest, ImagesMeanThePracticesOwnProcedureInAnyCase) {
   object->StudyAttribute.ProcedureCodeSeq.Add({"Ct-Head", "Head", "99LOCAL"});
   object->StudyAttribute.ProcedureCodeSeq.Add({"MR-A", "", "99LOCAL"});
   Import(*object);
-  EXPECT_EQ(Rows("SELECT PROCCODENAME FROM STUDYTOPROCEDURECODEMAP M"
+  EXPECT_EQ(Rows("SELECT PROCCODENAME, DESCRIPTION FROM STUDYTOPROCEDURECODEMAP M"
                  " JOIN PROCCODES C ON C.PROCCODEID = M.PROCCODEID ORDER BY M.ENTRYID"),
-            "Ct-Head; MR-A");
+            "Ct-Head HEAD; MR-A -")
+      << "nobody had said what the first one means";
   EXPECT_LT(std::stoi(Rows("SELECT PRIORITY FROM PATIENTSTUDY")), 20) << "critical";
 }
 
