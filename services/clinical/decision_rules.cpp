@@ -1,9 +1,11 @@
 #include "services/clinical/decision_rules.h"
 
 #include <algorithm>
+#include <bitset>
 #include <cctype>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "foundation/log.h"
@@ -119,25 +121,92 @@ std::vector<std::string> Alternatives(std::string_view criteria) {
   return {std::string(criteria)};
 }
 
-bool MeetsCondition(DbClient& db, int internal_patient_id, const std::string& criteria) {
-  const std::string condition = FastStringReplace(" AND (" + criteria + ")", kAge, kAgeInSql,
-                                                  {.replace_all = true, .ignore_case = true});
-  // A patient with many results, visits and problems has thousands of rows in all tables together.
+// Conditions that all have to hold for this one: "A AND (B AND C)" gives A, B and C.
+std::vector<std::string_view> Requirements(std::string_view criteria) {
+  const std::vector<std::string_view> terms = Terms(criteria);
+  std::vector<std::string_view> found;
+  bool is_between = false;  // the next AND belongs to it
+  for (std::size_t begin = 0, end = 0; end <= terms.size(); ++end) {
+    if (end < terms.size()) {
+      if (SameText(terms[end], "OR")) return {criteria};
+      is_between |= SameText(terms[end], "BETWEEN");
+      if (!SameText(terms[end], "AND") || std::exchange(is_between, false)) continue;
+    }
+    if (begin == end) return {criteria};
+    const std::string_view last = terms[end - 1];
+    const std::string_view one(terms[begin].data(),
+                               last.data() + last.size() - terms[begin].data());
+    if (end - begin == 1 && one.starts_with('(')) {
+      const auto inner = Requirements(one.substr(1, one.size() - 2));
+      found.insert(found.end(), inner.begin(), inner.end());
+    } else {
+      found.push_back(one);
+    }
+    begin = end + 1;
+  }
+  return found;
+}
+
+using Tables = std::bitset<std::size(kTables)>;
+
+Tables TablesIn(std::string_view condition) {
   const std::string names = ZRUpperCase(condition);
-  std::string named, all;
-  for (const PatientTable& table : kTables) {
-    all += table.join;
-    if (names.find(table.name) != names.npos || names.find(table.other_name) != names.npos) {
-      named += table.join;
+  Tables tables;
+  for (std::size_t i = 0; i < tables.size(); ++i) {
+    tables[i] = names.find(kTables[i].name) != names.npos ||
+                names.find(kTables[i].other_name) != names.npos;
+  }
+  return tables;
+}
+
+struct Part {
+  Tables tables;
+  std::string condition;
+};
+
+// The tables have nothing in common but the patient. So what a condition asks of one can be looked
+// for without the others, unless it compares them.
+std::vector<Part> Parts(std::string_view criteria) {
+  std::vector<Part> parts;
+  for (const std::string_view requirement : Requirements(criteria)) {
+    Part part{TablesIn(requirement), " AND (" + std::string(requirement) + ")"};
+    for (auto other = parts.begin(); other != parts.end();) {
+      if ((other->tables & part.tables).none()) {
+        ++other;
+        continue;
+      }
+      part = {other->tables | part.tables, other->condition + part.condition};
+      other = parts.erase(other);
+    }
+    parts.push_back(std::move(part));
+  }
+  return parts;
+}
+
+bool MeetsPart(DbClient& db, int internal_patient_id, const Part& part) {
+  std::string joins;
+  for (std::size_t i = 0; i < part.tables.size(); ++i) {
+    if (part.tables[i]) joins += kTables[i].join;
+  }
+  return Finds(db, internal_patient_id, joins, part.condition);
+}
+
+// A patient with many results, visits and problems has thousands of rows in all tables together,
+// and millions if each is compared with each.
+bool MeetsCondition(DbClient& db, int internal_patient_id, const std::string& criteria) {
+  const std::string condition =
+      FastStringReplace(criteria, kAge, kAgeInSql, {.replace_all = true, .ignore_case = true});
+  const Part whole{TablesIn(condition), " AND (" + condition + ")"};
+  for (const std::vector<Part>& parts : {Parts(condition), {whole}}) {
+    try {
+      return std::ranges::count_if(parts, [&](const Part& part) {
+               return MeetsPart(db, internal_patient_id, part);
+             }) == std::ssize(parts);
+    } catch (const FirebirdError&) {
+      // It may have columns without the names of their tables.
     }
   }
-  try {
-    return Finds(db, internal_patient_id, named, condition);
-  } catch (const FirebirdError&) {
-    if (named == all) throw;
-  }
-  // It may have columns without the names of their tables.
-  return Finds(db, internal_patient_id, all, condition);
+  return MeetsPart(db, internal_patient_id, {Tables().set(), whole.condition});
 }
 
 // Each alternative needs its own tables only: the rows of all of them, each with each, may be

@@ -62,7 +62,7 @@ TEST_F(DecisionSupportTest, FindsTheRulesThatAPatientMeets) {
 }
 
 // 200 rows in each of four tables are 1,600 million together.
-TEST_F(DecisionSupportTest, TellsAlternativesApartForAPatientWithALongHistory) {
+TEST_F(DecisionSupportTest, LooksForEachPartByItselfForAPatientWithALongHistory) {
   Insert("PATIENTMODULE", {{"PATIENTID", "P1"}, {"ISSUEROFPATIENTID", "H"}, {"SEX", "F"}});
   const int patient = Number("SELECT INTERNALPATIENTID FROM PATIENTMODULE WHERE PATIENTID = 'P1'");
   for (int i = 1; i <= 200; ++i) {
@@ -83,7 +83,13 @@ TEST_F(DecisionSupportTest, TellsAlternativesApartForAPatientWithALongHistory) {
       {"PM.SEX = 'F' AND (PMED.DRUGNAME = 'X' OR (PA.ALLERGYNAME = 'X' OR PLAB.TESTNAME = 'X'))"
        " AND PV.INTERNALVISITID BETWEEN 1 AND 200",
        false},
-      {"NOT (PM.SEX = 'F' OR PMED.DRUGNAME = 'X') AND PM.PATIENTID IN ('P1')", false}};
+      {"NOT (PM.SEX = 'F' OR PMED.DRUGNAME = 'X') AND PM.PATIENTID IN ('P1')", false},
+      {"PMED.DRUGNAME > '' AND (PA.ALLERGYNAME > '' AND PLAB.TESTNAME = 'X')"
+       " AND PV.INTERNALVISITID BETWEEN 1 AND 200",
+       false},
+      {"PLAB.TESTNAME = 'N1' AND PMED.DRUGNAME = 'N2' AND PA.ALLERGYNAME = PMED.DRUGNAME", true},
+      {"PLAB.TESTNAME = 'N1' AND PMED.DRUGNAME = 'N2' AND PLAB.TESTNAME = 'N2'", false},
+      {"PLAB.TESTNAME = 'N1' AND TESTNAME = 'N2'", false}};
   CoClinicalDecisionSupportService service(admin_);
   TClinicalDecisionSupportInfoList rules, saved, refused;
   IntArray keys;
