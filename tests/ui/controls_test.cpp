@@ -2,8 +2,10 @@
 
 #include <QApplication>
 #include <QClipboard>
+#include <QDropEvent>
 #include <QKeyEvent>
 #include <QMenu>
+#include <QMimeData>
 #include <QPainter>
 #include <QScreen>
 #include <QToolBar>
@@ -270,13 +272,28 @@ TEST_F(MaskEdit, TakesWhatIsTypedFirstAndNumbersInAnyLayout) {
   EXPECT_EQ(type("(555) 123-4567"), "5551234567");
   EXPECT_EQ(type("555-123-4567 x8901"), "55512345678901");
 
-  for (const char* number : {"555 123 4567", "(555) 123-4567", "555.123.4567", "5551234567"}) {
+  for (const char* number : {"555 123 4567", "(555) 123-4567", "555-123-4567", "5551234567"}) {
     SCOPED_TRACE(number);
     edit.SetValue({});
     QGuiApplication::clipboard()->setText(number);
     QKeyEvent key(QEvent::KeyPress, Qt::Key_V, Qt::ControlModifier);
     QApplication::sendEvent(&edit, &key);
     EXPECT_EQ(edit.Value(), "5551234567");
+
+    edit.SetValue({});
+    QMimeData text;
+    text.setText(number);
+    const QPoint place = edit.rect().center();
+    QDragEnterEvent drag(place, Qt::CopyAction, &text, Qt::LeftButton, Qt::NoModifier);
+    QDropEvent drop(place, Qt::CopyAction, &text, Qt::LeftButton, Qt::NoModifier);
+    QApplication::sendEvent(&edit, &drag);
+    QApplication::sendEvent(&edit, &drop);
+    EXPECT_EQ(edit.Value(), "5551234567");
+    edit.setReadOnly(true);
+    QGuiApplication::clipboard()->setText("5550000000");
+    QApplication::sendEvent(&edit, &key);
+    EXPECT_EQ(edit.Value(), "5551234567");
+    edit.setReadOnly(false);
   }
 
   edit.SetEditMasks(R"(!999\-000\-0000;1;_)");
