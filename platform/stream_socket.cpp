@@ -61,6 +61,18 @@ FileHandle MakeTCPSocket(int family) {
   return socket;
 }
 
+// While bytes for such a computer are under way, the system doesn't ask, but sends them again for a
+// quarter of an hour. A computer that is only too busy to read them still gives signs of life.
+void CheckIsThere(const FileHandle& socket) {
+  constexpr int kMostAttempts = 8;  // within a minute, as the pauses between them double
+  tcp_info state{};
+  socklen_t size = sizeof state;
+  if (getsockopt(socket.Get(), IPPROTO_TCP, TCP_INFO, &state, &size) != 0) return;  // local
+  if (std::max(state.tcpi_retransmits, state.tcpi_probes) >= kMostAttempts) {
+    ThrowError("The other side has gone", ETIMEDOUT);
+  }
+}
+
 void SetNoDelay(const FileHandle& socket) {
   SetOption(socket, IPPROTO_TCP, TCP_NODELAY, 1);
 }
@@ -157,17 +169,18 @@ StreamSocket::Clock::time_point StreamSocket::EndOfMegabyte() const {
 void StreamSocket::Wait(short event, Clock::time_point end, const Patience& patience) const {
   using std::chrono::milliseconds;
   pollfd waiting{socket_.Get(), event, 0};
-  auto slice = patience.idle ? patience.slice : milliseconds(-1);
+  auto slice = patience.idle ? patience.slice : milliseconds(5000);
   for (;;) {
     if (end != Clock::time_point::max()) {
       const auto left = std::chrono::ceil<milliseconds>(end - Clock::now());
       if (left.count() <= 0) ThrowError("The other side is too slow", ETIMEDOUT);
-      if (slice.count() < 0 || left < slice) slice = left;
+      slice = std::min(slice, left);
     }
     const int ready =
         Uninterrupted([&] { return poll(&waiting, 1, static_cast<int>(slice.count())); });
     if (ready < 0) ThrowError("poll");
     if (ready > 0) return;
+    CheckIsThere(socket_);
     if (patience.idle) patience.idle();
   }
 }
@@ -178,10 +191,10 @@ void StreamSocket::Send(std::span<const std::byte> bytes) {
     bytes = bytes.subspan(piece.size());
     const auto end = EndOfMegabyte();
     while (!piece.empty()) {
-      if (end != Clock::time_point::max()) Wait(POLLOUT, end, {});
-      const int flags = MSG_NOSIGNAL | (end != Clock::time_point::max() ? MSG_DONTWAIT : 0);
-      const ssize_t sent =
-          Uninterrupted([&] { return send(socket_.Get(), piece.data(), piece.size(), flags); });
+      Wait(POLLOUT, end, {});
+      const ssize_t sent = Uninterrupted([&] {
+        return send(socket_.Get(), piece.data(), piece.size(), MSG_NOSIGNAL | MSG_DONTWAIT);
+      });
       if (sent < 0 && errno == EAGAIN) continue;
       if (sent < 0) ThrowError("send");
       piece = piece.subspan(sent);
