@@ -108,6 +108,7 @@ TZRdxDockPanel::TZRdxDockPanel(const QString& caption, QWidget* owner)
 // Qt floats panels as tool windows, which no desktop maximizes. Desktops forget the place of a
 // window that changes its type, so it is made with the right one.
 void TZRdxDockPanel::setVisible(bool visible) {
+  waits_for_form_ = false;
   const bool is_dragged = windowFlags() & Qt::X11BypassWindowManagerHint;
   if (visible && isFloating() && !is_dragged && windowType() == Qt::Tool)
     setWindowFlags((windowFlags() & ~Qt::WindowType_Mask) | Qt::Window);
@@ -121,6 +122,15 @@ void TZRdxDockPanel::setVisible(bool visible) {
         windowHandle()->position().isNull())
       windowHandle()->setPosition(pos().isNull() ? place : pos());
   });
+}
+
+void TZRdxDockPanel::FollowForm(bool is_shown) {
+  if (is_shown) {
+    if (waits_for_form_) show();
+  } else if (isFloating() && isVisible()) {
+    hide();
+    waits_for_form_ = true;
+  }
 }
 
 void TZRdxDockPanel::ToggleMaximized() {
@@ -150,6 +160,7 @@ void TZRdxDockPanel::closeEvent(QCloseEvent* event) {
     event->ignore();
     return;
   }
+  waits_for_form_ = false;
   QDockWidget::closeEvent(event);
   is_closing_ = event->isAccepted() && isVisible();  // the program may close it twice
 }

@@ -12,6 +12,8 @@ class TZRdxDockPanel : public QDockWidget {
   explicit TZRdxDockPanel(const QString& caption, QWidget* owner = nullptr);
 
   void setVisible(bool visible) override;
+  // Closes a floating panel together with its form, and opens it again with that.
+  void FollowForm(bool is_shown);
 
   std::function<bool()> OnCloseQuery;  // false keeps the panel open
   std::function<void()> OnAfterClose;  // when the user has closed it; it still exists then
@@ -25,6 +27,7 @@ class TZRdxDockPanel : public QDockWidget {
   void ToggleMaximized();
 
   bool is_closing_ = false;
+  bool waits_for_form_ = false;
   bool is_shrinking_ = false;  // from the size of a monitor
 };
 

@@ -18,6 +18,7 @@
 
 #include "foundation/log.h"
 #include "platform/class_name.h"
+#include "ui/dock_panel.h"
 #include "ui/form_globals.h"
 #include "ui/monitors.h"
 #include "ui/tool_bars.h"
@@ -476,6 +477,13 @@ bool TZRForm::event(QEvent* event) {
       if (isVisible() && !event->spontaneous() && IsEnlarged(windowState()) &&
           static_cast<QWindowStateChangeEvent*>(event)->oldState() == Qt::WindowNoState)
         RememberPlace();
+      break;
+    case QEvent::Show:
+    case QEvent::Hide:
+      // A page that gives way to another one isn't closed.
+      if (event->spontaneous() || window()->isVisible() != isVisible()) break;
+      for (auto* panel : findChildren<TZRdxDockPanel*>(Qt::FindDirectChildrenOnly))
+        panel->FollowForm(isVisible());
       break;
     case QEvent::Move:
       place_timer_.start();

@@ -120,6 +120,17 @@ TEST_F(DockPanel, IsSeenAgainAfterItWasClosedMinimized) {
   EXPECT_FALSE(panel.isMinimized());
 }
 
+TEST_F(DockPanel, GoesAndComesWithItsForm) {
+  panel.setFloating(true);
+  for (const bool is_still_open : {true, false}) {
+    form.close();
+    EXPECT_FALSE(panel.isVisible());
+    if (!is_still_open) panel.close();
+    form.show();
+    EXPECT_EQ(panel.isVisible(), is_still_open);
+  }
+}
+
 TEST_F(DockPanel, ZoomsItsFormWithTheMonitorItFloatsOn) {
   auto* inner = new TZRForm;
   panel.setWidget(inner);
