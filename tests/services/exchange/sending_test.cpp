@@ -838,6 +838,7 @@ TEST_F(SendingTest, RulesSayWhereAStudyGoes) {
   Insert("ROUTINGSCHEDULE", {{"ROUTINGSCHEDULEID", 16}, {"RULEID", "16"}, {"DAYOFWEEK", 1}});
   Insert("RECEIVELIST", {{"STUDYINSTANCEUID", Uid(1)}});
   for (const auto& [arrival, expected] : {std::pair("2026-06-01 12:00", 17),
+                                          {"2026-06-01 17:59:30", 17},
                                           {"2026-06-01 23:00", 20},
                                           {"2026-06-02 03:00", 4},
                                           {"2026-06-02 12:00", 0},
