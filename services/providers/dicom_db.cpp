@@ -635,6 +635,8 @@ const std::vector<ProviderDefinition> kUpdate{
                  "SELECT INTERNALVACCINEID FROM VACCINES WHERE SHORTDESC IN (?, 'Unknown')"
                  " ORDER BY IIF(SHORTDESC = 'Unknown', 1, 0) ROWS 1",
                  {"SHORTDESC"});
+          // A program may have the key from another station.
+          if (!update.row.IsNull("MANUFACTURERNAME")) update.row.Set("MANUFACTURERID", {});
           FillIn(update, "MANUFACTURERID",
                  "SELECT MANUFACTURERID FROM VACCINEMANUFACTURER"
                  " WHERE MANUFACTURERNAME IN (?, 'Unknown manufacturer')"

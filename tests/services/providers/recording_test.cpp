@@ -82,10 +82,13 @@ void RecordExam(const ServiceConnection& connection, const std::string& exam) {
               {{{"INTERNALPATIENTID", patient}, {"ALLERGYNAME", "Penicillin"}},
                {{"INTERNALPATIENTID", patient}, {"ALLERGYNAME", "Iodine"}}},
               "ALLERGYNAME");
-  program.Add(
-      "ImmunizationProvider",
-      {{{"INTERNALPATIENTID", patient}, {"SHORTDESC", "Nobody knows"}, {"NOTE", "At school"}}},
-      "INTERNALVACCINEID");
+  program.Add("ImmunizationProvider",
+              {{{"INTERNALPATIENTID", patient},
+                {"SHORTDESC", "Nobody knows"},
+                {"MANUFACTURERNAME", "Nobody knows"},
+                {"MANUFACTURERID", 1},  // somebody else's here
+                {"NOTE", "At school"}}},
+              "INTERNALVACCINEID");
   program.Add("LabResultProvider",
               {{{"INTERNALPATIENTID", patient},
                 {"TESTNAME", "Creatinine"},
