@@ -1,6 +1,5 @@
 // Keeps the number of studies within a limit.
 
-#include <algorithm>
 #include <exception>
 
 #include "contract/study_purge_service.h"
@@ -19,7 +18,9 @@ class TStudyPurgeService : public TZRSecureRemoteADODataModule, public IStudyPur
   // in its place. One that can't be deleted doesn't keep the others; its failure is thrown in the
   // end.
   void Purge(int AllowedStudyCount) override {
-    const int surplus = CountStudies() - std::max(AllowedStudyCount, 0);
+    // Elsewhere such a number means that there is no limit.
+    if (AllowedStudyCount < 0) throw EStationError("The number of studies that may stay is wrong");
+    const int surplus = CountStudies() - AllowedStudyCount;
     if (surplus <= 0) return;
     const auto oldest =
         Column<StringArray>(*this, {"SELECT STUDYINSTANCEUID FROM PATIENTSTUDY"

@@ -364,6 +364,7 @@ TEST_F(RoomTest, APurgeLeavesTheNewestStudiesAndThoseThatAreNeeded) {
   service.StudyCount(count);
   EXPECT_EQ(count, 26);
   service.Purge(26);
+  EXPECT_THROW(service.Purge(-1), EROException);
   EXPECT_EQ(Studies().size(), 26);
   service.Purge(3);
   EXPECT_THAT(Studies(), ElementsAre(1, 2, 3, 24));
