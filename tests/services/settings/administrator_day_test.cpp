@@ -130,11 +130,18 @@ TEST_F(AdministratorDayTest, AnOlderFormOfAStationLeavesItWhereAColleagueHasMove
 TEST_F(AdministratorDayTest, AStationThatIsSentToAgainKeepsTheSettingsForIt) {
   TStationServiceInfo archive = Station("Archive");
   archive.SendServiceCompression1 = 4;
-  for (const bool is_sent_to : {true, false, true}) {
+  archive.SendServiceCustomScript = "begin end.";
+  archive.SendServiceSupport = true;
+  PostStations({archive});
+  archive = Stations(admin)[0];
+  for (const bool is_sent_to : {false, true}) {
     archive.SendServiceSupport = is_sent_to;
     archive = PostStations({archive}).saved[0];
   }
   EXPECT_EQ(Stations(admin)[0].SendServiceCompression1, 4);
+  std::string script;
+  CoStationSetupService(admin).GetStationSendScript(archive.ServiceID, script);
+  EXPECT_EQ(script, "begin end.");
 }
 
 TEST_F(AdministratorDayTest, AStationMayAskOneThatIsAddedWithItWhatThatHas) {
