@@ -45,6 +45,8 @@ void LoadSpineLabelingModel(TZRSpineLabelingModel& model, const TZRDicomSpineLab
 }
 
 void SaveSpineLabelingModel(const TZRSpineLabelingModel& model, TZRDicomSpineLabeling& report) {
+  report.SetAsNew();
+  report.SRAttribute.SyncFromDataset();
   report.SetAttributeValue(kCurrentVertebra, model.CurrentVertebraID());
   report.SetAttributeValue(kLabelL6, model.LabelL6() ? "Yes" : "No");
   report.SetAttributeValue(kDirection, model.Direction() < 0 ? "Descending" : "Ascending");

@@ -14,7 +14,8 @@ namespace station {
 // Takes over what a report holds. What it doesn't say stays as it is in the model.
 VEXDRA_EXPORTED void LoadSpineLabelingModel(TZRSpineLabelingModel& model,
                                             const TZRDicomSpineLabeling& report);
-// Has the report hold what is in the model.
+// Has the report hold what is in the model. It becomes an object of its own, since stored reports
+// never change.
 VEXDRA_EXPORTED void SaveSpineLabelingModel(const TZRSpineLabelingModel& model,
                                             TZRDicomSpineLabeling& report);
 

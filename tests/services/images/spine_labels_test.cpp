@@ -76,6 +76,27 @@ TEST_F(SpineLabelsTest, AreDrawnWhereTheRequestWantsAnnotations) {
   EXPECT_TRUE(is_marked(20, 30));
 }
 
+TEST_F(SpineLabelsTest, CanBeCorrected) {
+  Label("1.9.1", "110000", {20, 30});
+  CoObjectStorageService storage(admin_);
+  TEnhancedSeriesObjectDescriptor stored;
+  stored.SOPInstanceUID = "1.9.1";
+  const Binary fetched = storage.GetObjectByEnhancedDescriptor(stored);
+  TZRDicomSpineLabeling report(ReadDicomObject(std::span(fetched))->File());
+  TZRSpineLabelingModel labels("1.2.3.7", "1.2.3.1");
+  LoadSpineLabelingModel(labels, report);
+  labels.SetVertebra(0, {"L5", Float64Triple{0, 45 * 0.7, -30 * 0.7}, {}});
+  SaveSpineLabelingModel(labels, report);
+  storage.StoreObject(report.ToBytes(), "admin");
+
+  TImageRequestInfo request = Request(image_);
+  const Answer plain = GetImage(request);
+  request.ShowAnnotations = true;
+  const Answer labeled = GetImage(request);
+  EXPECT_NE(labeled.Gray(45, 30), plain.Gray(45, 30));
+  EXPECT_EQ(labeled.Gray(20, 30), plain.Gray(20, 30));
+}
+
 TEST_F(SpineLabelsTest, FollowTheirImagesToAnotherExam) {
   Label("1.9.1", "110000", {20, 30});
   Label("1.9.2", "110000", {20, 30}, "1.2.3.70");
