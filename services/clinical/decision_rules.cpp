@@ -195,7 +195,8 @@ bool MeetsPart(DbClient& db, int internal_patient_id, const Part& part) {
 // and millions if each is compared with each.
 bool MeetsCondition(DbClient& db, int internal_patient_id, const std::string& criteria) {
   const std::string condition =
-      FastStringReplace(criteria, kAge, kAgeInSql, {.replace_all = true, .ignore_case = true});
+      FastStringReplace(criteria + '\n',  // which ends a comment
+                        kAge, kAgeInSql, {.replace_all = true, .ignore_case = true});
   const Part whole{TablesIn(condition), " AND (" + condition + ")"};
   for (const std::vector<Part>& parts : {Parts(condition), {whole}}) {
     try {

@@ -34,6 +34,7 @@ TEST_F(DecisionSupportTest, FindsTheRulesThatAPatientMeets) {
   TClinicalDecisionSupportInfoList rules, saved, refused;
   for (const auto& [name, criteria] : {std::pair{"Old", "PM.AGE > 65"},
                                        {"Typed in small letters", "pm.age > 65"},
+                                       {"With a comment", "PM.SEX = 'F' -- the patient's: F"},
                                        {"Man", "PM.SEX = 'M'"},
                                        {"No longer allergic", "PA.ALLERGYNAME = 'Latex'"},
                                        {"Light", "PV.WEIGHT < 50"},
@@ -43,12 +44,13 @@ TEST_F(DecisionSupportTest, FindsTheRulesThatAPatientMeets) {
   rules[0].RoleList.Add().InternalCodeID = 1;  // once more
   IntArray keys;
   const auto posted = service.PostClinicalDecisionSupport(rules, {}, saved, refused, keys);
-  ASSERT_EQ(saved.size(), 6u) << posted.ErrorMessage;
+  ASSERT_EQ(saved.size(), 7u) << posted.ErrorMessage;
   std::vector<std::string> names;
   for (const auto& rule : service.GetClinicalDecisionSupportByPatientIDAndRoleID(patient, 1)) {
     names.push_back(rule.ClinSuppName);
   }
-  EXPECT_THAT(names, ::testing::ElementsAre("Old", "Typed in small letters", "All"));
+  EXPECT_THAT(names,
+              ::testing::ElementsAre("Old", "Typed in small letters", "With a comment", "All"));
 
   // A condition that writes through a procedure.
   TClinicalDecisionSupportInfoList bad;
