@@ -924,6 +924,15 @@ TEST_F(AdministratorDayTest, SettingsThatAreClearedAreMissingAndNotZero) {
   }
 }
 
+TEST_F(AdministratorDayTest, ExamsThatAreGivenUpWaitForNothing) {
+  Execute("INSERT INTO ALERTS (FROMSTATUSORDER, TOSTATUSORDER) VALUES (30, 120)");
+  Execute("INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, STATUSORDER) VALUES ('1.1', 30)");
+  for (const auto& [status, alerted] : {std::pair{70, 0}, {80, 1}, {110, 0}, {100, 1}}) {
+    Execute("UPDATE PATIENTSTUDY SET STATUSORDER = " + std::to_string(status));
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM ALERTEDSTUDIES"), alerted) << status;
+  }
+}
+
 TEST_F(AdministratorDayTest, StudiesAreAlertedWhileTheyWaitForTooLong) {
   const auto add_study = [&](const std::string& uid, int status) {
     Execute("INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, STATUSORDER) VALUES ('" + uid + "', " +
