@@ -582,11 +582,8 @@ void StudyStep::ProcessPriority(Precedence precedence) {
     priority = critical;
   }
 
-  const std::optional<int> told = StoredNumber(row_, "TOLDPRIORITY");
-  const bool is_news = precedence.row_may_change && priority && (!told || *priority < *told);
-  const bool is_shown = stored && priority >= stored && RepeatsWhatWasShown();
-  if (is_news && !is_shown) row_.Set("TOLDPRIORITY", *priority);
-  const bool may_raise = is_news || (precedence.row_may_change && arrival_.options.process_all);
+  const std::optional<int> lowered = StoredNumber(row_, "LOWEREDPRIORITY");
+  const bool may_raise = precedence.row_may_change && (!lowered || priority < lowered);
   if (priority && (!stored || (may_raise && *priority < *stored))) {
     row_.Set("PRIORITY", *priority);
     if (row_.IsStored()) result_.new_priority = priority;

@@ -296,7 +296,11 @@ TEST_F(ImportRowsTest, PlannedStudyIsFoundByItsAccessionNumber) {
       "INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, PATIENTID, ISSUEROFPATIENTID,"
       " ACCESSIONNUMBER, PRIORITY, STATUSORDER) VALUES ('2.1', 'P1', 'CLINIC', 'a77', 10, 30)")
       .Execute();
-  auto object = MakeObject(1);
+  DbStatement(connection_, "UPDATE PATIENTSTUDY SET PRIORITY = 20").Execute();
+  auto object = MakeObject(0);
+  object->StudyAttribute.RPPriority = "MEDIUM";
+  EXPECT_EQ(Import(*object).new_priority, std::nullopt) << "as its device got it with the order";
+  object = MakeObject(1);
   object->StudyAttribute.RPPriority = "High";
   const RecordedObject recorded = Import(*object);
   EXPECT_EQ(object->StudyAttribute.StudyInstanceUID(), "2.1");

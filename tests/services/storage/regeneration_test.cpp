@@ -31,10 +31,9 @@ constexpr const char* kTables[] = {
     "PATIENTMODULE",          "PATIENTSTUDY", "GENERALSERIES", "SERIESOBJECTS", "STUDYPLAYERLIST",
     "SERIESOBJECTSFRAMES",    "PSOBJECTS",    "SROBJECTS",     "PDFOBJECTS",    "KEYOBJECTSMAPPING",
     "REFSERIESOBJECTSMAPPING"};
-constexpr const char* kOwnColumns[] = {"PATIENTTIMESTAMP", "STUDYTIMESTAMP", "SERIESTIMESTAMP",
-                                       "LASTUPDATEUSER",   "STUDYVERSION",   "PATIENTVERSION",
-                                       "FILEVERSION",      "OLDVOLUMEID",    "INSERTIONDATETIME",
-                                       "PRIORITYSINCE",    "TOLDPRIORITY"};
+constexpr const char* kOwnColumns[] = {
+    "PATIENTTIMESTAMP", "STUDYTIMESTAMP", "SERIESTIMESTAMP", "LASTUPDATEUSER",    "STUDYVERSION",
+    "PATIENTVERSION",   "FILEVERSION",    "OLDVOLUMEID",     "INSERTIONDATETIME", "PRIORITYSINCE"};
 
 class RegenerationTest : public ServiceTest {
  protected:
