@@ -169,7 +169,7 @@ void WriteStudy(DbConnection& connection, const DbRow& row, TZRStudyAttribute& s
 
 // Patients who stay for weeks are weighed again. What users enter is meant for all exams.
 bool HasMeasuresOfOthers(DbConnection& connection, const DbRow& visit, const DbRow& study) {
-  if (visit.AsString("ISCORRECTED") == "Y") return false;
+  if (visit.AsString("ISWEIGHTCORRECTED") == "Y") return false;
   DbStatement others(connection,
                      "SELECT 1 FROM PATIENTSTUDY WHERE INTERNALPATIENTID = :PATIENT"
                      " AND INTERNALVISITID = :VISIT AND INTERNALSTUDYID <> :STUDY");

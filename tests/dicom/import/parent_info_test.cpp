@@ -356,12 +356,13 @@ TEST_F(ParentInfoTest, ExamsOfOneVisitKeepTheWeightsThatWereMeasuredForThem) {
     object->PatientAttribute.PatientsWeight = weight;
     object->SeriesObjectAttribute.InstanceCreationDate = ConvertDateTimeToDicomDA(Now() + day);
     ProcessObject(*object);
+    Execute("UPDATE PATIENTVISIT SET PATIENTCLASS = 'I', ISCORRECTED = 'Y'");  // by the desk
   }
   ASSERT_EQ(Rows("SELECT COUNT(*) FROM PATIENTVISIT"), "1");
   for (const auto& exam : exams) {
     EXPECT_EQ(Shown(exam.number)->PatientAttribute.PatientsWeight(), exam.weight);
   }
-  Execute("UPDATE PATIENTVISIT SET WEIGHT = 72, ISCORRECTED = 'Y'");
+  Execute("UPDATE PATIENTVISIT SET WEIGHT = 72, ISWEIGHTCORRECTED = 'Y'");
   for (const auto& exam : exams) {
     EXPECT_EQ(Shown(exam.number)->PatientAttribute.PatientsWeight(), 72) << "as users say";
   }
