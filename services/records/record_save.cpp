@@ -318,23 +318,6 @@ void CompleteOrder(DbClient& db, int study, const std::string& series, const Stu
   ChangeStudies(db, {study}, {"STATUSORDER", *complete}, editor, ChangeTo::AtLeastValue);
 }
 
-// One that had only images of another exam goes on waiting for its own, once their report has left
-// it, too.
-void ReopenOrder(DbClient& db, int study, const StudyEditor& editor) {
-  const auto planned = Value<int>(
-      db, {"SELECT FIRST 1 T.STATUSORDER FROM PATIENTSTUDY S"
-           " JOIN STUDYSTATUSTRANSITIONS T ON T.INTERNALSTUDYID = S.INTERNALSTUDYID"
-           " WHERE S.INTERNALSTUDYID = ? AND S.IMAGESSINCE IS NOT NULL"
-           " AND NOT HAS_IMAGES(S.INTERNALSTUDYID)"
-           " AND STATUS_WITH_IMAGES(S.INTERNALSTUDYTYPEID, T.STATUSORDER, NULL) = S.STATUSORDER"
-           " AND NOT EXISTS(SELECT 1 FROM STUDYGROUP G WHERE G.INTERNALSTUDYID = S.INTERNALSTUDYID)"
-           " ORDER BY T.GMTTIMESTAMP DESC",
-           study});
-  if (!planned) return;
-  Execute(db, {"UPDATE PATIENTSTUDY SET IMAGESSINCE = NULL WHERE INTERNALSTUDYID = ?", study});
-  ChangeStudies(db, {study}, {"STATUSORDER", *planned}, editor);
-}
-
 }  // namespace
 
 ShownForms& FormsOf(const TPatientRecord&) {
@@ -478,6 +461,23 @@ void CheckHasSameOwner(DbClient& db, const TStudyRecord& form, const TStudyRecor
     throw EPatStudySeriesRecordService(
         "The study has been given to another patient since you opened it.");
   }
+}
+
+void ReopenOrder(DbClient& db, int study, const StudyEditor& editor) {
+  const auto planned = Value<int>(
+      db, {"SELECT FIRST 1 T.STATUSORDER FROM PATIENTSTUDY S"
+           " JOIN STUDYSTATUSTRANSITIONS T ON T.INTERNALSTUDYID = S.INTERNALSTUDYID"
+           " WHERE S.INTERNALSTUDYID = ? AND S.IMAGESSINCE IS NOT NULL"
+           " AND NOT HAS_IMAGES(S.INTERNALSTUDYID)"
+           " AND S.STATUSORDER >= SYSTEM_SETTING('Study Complete Status', 120)"
+           " AND STATUS_WITH_IMAGES(S.INTERNALSTUDYTYPEID, T.STATUSORDER, S.STATUSORDER) ="
+           " S.STATUSORDER AND NOT HAS_READING(S.INTERNALSTUDYID)"
+           " AND NOT EXISTS(SELECT 1 FROM STUDYGROUP G WHERE G.INTERNALSTUDYID = S.INTERNALSTUDYID)"
+           " ORDER BY T.GMTTIMESTAMP DESC",
+           study});
+  if (!planned) return;
+  Execute(db, {"UPDATE PATIENTSTUDY SET IMAGESSINCE = NULL WHERE INTERNALSTUDYID = ?", study});
+  ChangeStudies(db, {study}, {"STATUSORDER", *planned}, editor);
 }
 
 std::string SaveSeriesRecord(DbClient& db, TSeriesRecord series, const StudyEditor& editor) {

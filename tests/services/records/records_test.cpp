@@ -573,12 +573,19 @@ TEST_F(RecordsTest, AnOrderIsMadeOnceImagesOfAnotherExamAreMovedToIt) {
                            {"SOPCLASSUID", "1.2.840.10008.5.1.4.1.1.1.1"}});
   EXPECT_EQ(status_with(images), "COMPLETED");
 
+  const auto status = [&] {
+    return records.GetDetailedStudyRecordWithInternalStudyID(order.InternalStudyID)->Status;
+  };
+  Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 160 WHERE STATUSORDER = 120");  // verified
   images = *records.GetSeriesRecordWithSeriesUID(images.SeriesInstanceUID);
   images.InternalStudyID = Save(NewStudy("HIP")).InternalStudyID;
   Save(images);
-  EXPECT_EQ(records.GetDetailedStudyRecordWithInternalStudyID(order.InternalStudyID)->Status,
-            "ORDERED")
-      << "waits for its own";
+  EXPECT_EQ(status(), "ORDERED") << "waits for its own";
+
+  images = *records.GetSeriesRecordWithSeriesUID(images.SeriesInstanceUID);
+  EXPECT_EQ(status_with(images), "COMPLETED");
+  records.DeleteSeriesRecord(images.SeriesInstanceUID, "", "");
+  EXPECT_EQ(status(), "ORDERED") << "they were sent again for the right exam";
 }
 
 TEST_F(RecordsTest, TheAuditTellsWhoCorrectedThem) {
