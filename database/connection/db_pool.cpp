@@ -125,7 +125,9 @@ int DbPool::Impl::CountOpenTo(Borrower borrower) const {
 
 DbConnection* DbPool::Impl::WaitForConnection(Borrower borrower) {
   unsigned seen = times_returned;
-  DbConnection* connection = Lend(CountOpenTo(borrower), false);
+  // Those who wait come first, or threads that call again at once would leave them nothing.
+  const bool has_turn = borrower == Borrower::Station || waiting == 0;
+  DbConnection* connection = has_turn ? Lend(CountOpenTo(borrower), false) : nullptr;
   if (connection || blocked) return connection;
   const auto start = Clock::now();
   const auto waited = [&] { return Clock::now() - start; };

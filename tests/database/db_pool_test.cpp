@@ -122,6 +122,28 @@ TEST_F(DbPoolTest, ShortCallsWaitForEachOtherAndNobodyForLongOnes) {
   EXPECT_TRUE(added);
 }
 
+TEST_F(DbPoolTest, WhoeverWaitsComesBeforeAThreadThatCallsAgainAtOnce) {
+  DbPoolOptions options = Options();
+  options.max_connections = 1;
+  TZRADODBPool pool;
+  pool.Init(options);
+  int in_turn = 0;  // a busy machine may wake a thread too late
+  for (int i = 0; i < 10; ++i) {
+    LentConnection again(pool.GetConnection(), {&pool});
+    std::atomic<bool> served = false;
+    const std::jthread waiting([&] {
+      const LentConnection connection(pool.GetConnection(), {&pool});
+      served = true;
+    });
+    std::this_thread::sleep_for(20ms);
+    again.reset();
+    again.reset(pool.GetConnection());
+    in_turn += served;
+    again.reset();
+  }
+  EXPECT_GT(in_turn, 5);
+}
+
 // Two hundred callers may all hold a connection while they wait for what the station does for them.
 TEST_F(DbPoolTest, TheStationGetsAConnectionWhenCallersHaveAllOfTheirs) {
   DbPoolOptions options = Options();
