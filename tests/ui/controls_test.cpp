@@ -272,7 +272,8 @@ TEST_F(MaskEdit, TakesWhatIsTypedFirstAndNumbersInAnyLayout) {
   EXPECT_EQ(type("(555) 123-4567"), "5551234567");
   EXPECT_EQ(type("555-123-4567 x8901"), "55512345678901");
 
-  for (const char* number : {"555 123 4567", "(555) 123-4567", "555-123-4567", "5551234567"}) {
+  for (const char* number :
+       {"555 123 4567", "(555) 123-4567", "555.123.4567", "555-123-4567", "5551234567"}) {
     SCOPED_TRACE(number);
     edit.SetValue({});
     QGuiApplication::clipboard()->setText(number);
