@@ -223,9 +223,9 @@ class BulkImport::Pipeline {
 
   void Read(std::unique_ptr<Item> item) {
     try {
-      item->size = std::filesystem::file_size(item->file);
       ReadAhead(item->file);
-      item->object = ReadArrivingObject(item->file);
+      item->object = ReadArrivingObject(item->file);  // tells best why a file can't be read
+      item->size = std::filesystem::file_size(item->file);
       item->is_changed = item->order->coordinator.PreprocessObject(*item->object);
       item->uid = item->object->SeriesObjectAttribute.SOPInstanceUID();
       Pass(std::move(item), &Pipeline::to_enter_);

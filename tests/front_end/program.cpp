@@ -56,6 +56,7 @@ TEST_F(FrontEndTest, LogsInAndCalls) {
 
 TEST_F(FrontEndTest, TellsWhatTheContractSays) {
   EXPECT_EQ(Run("describe StringArray").output, "array StringArray of text\n");
+  EXPECT_THAT(Run("--help").output, HasSubstr("describe NAME"));
   EXPECT_THAT(Run("describe Login.KeepAlive").output, EndsWith("  KeepAlive(GUID: text secret)\n"));
 }
 
@@ -82,13 +83,16 @@ TEST_F(FrontEndTest, ShowsADiscWhoseImagesLieElsewhereNow) {
   const std::string session = Run("login admin").output.substr(0, 38);
   WriteWholeFile(folder_ / "in/README", "What is on this disc");
   WriteWholeFile(folder_ / "in/cut.dcm", ReadWholeFile(folder_ / "in/ct.dcm").substr(0, 1000));
+  for (const char* name : {"in/gone.dcm", "in/lost.dcm"}) {
+    std::filesystem::create_symlink("nowhere", folder_ / name);
+  }
   const Outcome import = Run("--session " + session + " import " + (folder_ / "in/").string());
   EXPECT_EQ(import.exit_code, 0);
   EXPECT_THAT(import.output,
-              AllOf(HasSubstr("3 files taken in, 2 passed over\n"
+              AllOf(HasSubstr("3 files taken in, 4 passed over\n"
                               "  No DICOM files: 1,"),
                     HasSubstr("object does: 1\n    " + (folder_ / "in/cut.dcm\n").string()),
-                    Not(HasSubstr("README"))));
+                    HasSubstr("  No such file or directory: 2\n"), Not(HasSubstr("README"))));
   EXPECT_EQ(Run("--session " + session + " import " + (folder_ / "out").string()).exit_code, 1);
   // Images stay on the volume that somebody has set up.
   EXPECT_EQ(Run("show " + (folder_ / "in").string() + " " + (folder_ / "shown").string()).exit_code,

@@ -1,6 +1,7 @@
 // The smallest front end: loads the service library, starts the station on a database and calls one
 // operation.
 
+#include <algorithm>
 #include <cstdlib>
 #include <exception>
 #include <filesystem>
@@ -243,12 +244,13 @@ void Run(const Arguments& arguments) {
 }  // namespace station
 
 int main(int argc, char** argv) {
-  if (argc == 2 && std::string_view(argv[1]) == "--help") {
+  const std::vector<std::string> words(argv + 1, argv + argc);
+  if (std::ranges::find(words, "--help") != words.end()) {
     std::cout << station::kUsage;
     return EXIT_SUCCESS;
   }
   try {
-    station::Run(station::ReadArguments({argv + 1, argv + argc}));
+    station::Run(station::ReadArguments(words));
     return EXIT_SUCCESS;
   } catch (const station::UsageError& error) {
     std::cerr << error.what() << "\n\nfront_end --help tells more\n";

@@ -86,10 +86,12 @@ void PrintRefusals(const StringArray& errors) {
   std::size_t others = 0;
   for (const std::string& error : errors) {
     const auto [file, reason] = FileAndReason(error);
-    if (reason == "Cannot read Dicom File " + file) {
+    const std::string unreadable = "Cannot read Dicom File " + file;
+    if (reason == unreadable) {
       ++others;
     } else {
-      refused[reason].push_back(file);
+      const bool says_why = reason.starts_with(unreadable + ": ");
+      refused[says_why ? reason.substr(unreadable.size() + 2) : reason].push_back(file);
     }
   }
   if (others > 0) std::cout << "  No DICOM files: " << others << ", which the log names\n";
