@@ -134,7 +134,7 @@ void KeepMeasures(const TZRPatientAttribute& patient, TZRPatientAttribute& prese
   }
 }
 
-// So does what the database lacks of other texts, of which it has the beginning.
+// So does what the database lacks of other texts, of which it has a part.
 void KeepRest(const TZRDicomObject& object, const std::shared_ptr<DicomFile>& source) {
   TZRVisitAttribute visit(source);
   const std::string comments = object.VisitAttribute.VisitComments();
@@ -154,6 +154,12 @@ void KeepRest(const TZRDicomObject& object, const std::shared_ptr<DicomFile>& so
   if (known.size() == 2 && phones.size() > 2 &&
       std::equal(known.begin(), known.end(), phones.begin())) {
     patient.PatientsTelephoneNumbers = phones;
+  }
+  const std::string addresses = object.PatientAttribute.PatientsTelecomInfo();
+  if (patient.TagExists({0x0010, 0x2155}) && !addresses.empty()) {
+    const std::string email = patient.PatientsPersonalEmail();
+    patient.PatientsTelecomInfo = addresses;
+    patient.SetPatientsPersonalEmail(email);
   }
 }
 

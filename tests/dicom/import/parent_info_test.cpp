@@ -201,18 +201,23 @@ TEST_F(ParentInfoTest, TextsAreNoShorterThanTheyCameUntilTheyAreCorrected) {
   image->VisitAttribute.VisitComments = comments;
   image->PatientAttribute.PatientsMotherMaidenName = "Doe^Ann^Mary";
   image->PatientAttribute.PatientsTelephoneNumbers = {"1", "2", "3"};
+  const std::string work = "^WPN^Internet^doe@example.com", own = "^PRN^Internet^ann@example.org";
+  image->PatientAttribute.PatientsTelecomInfo = work + "~" + own;
   ProcessObject(*image);
   auto shown = Shown(1);
   EXPECT_EQ(shown->VisitAttribute.VisitComments(), comments);
   EXPECT_EQ(shown->PatientAttribute.PatientsMotherMaidenName(), "Doe^Ann^Mary");
   EXPECT_THAT(shown->PatientAttribute.PatientsTelephoneNumbers(), ElementsAre("1", "2", "3"));
+  EXPECT_EQ(shown->PatientAttribute.PatientsTelecomInfo(), work + "~" + own);
 
   Execute("UPDATE PATIENTVISIT SET VISITDESCRIPTION = 'x'");
-  Execute("UPDATE PATIENTMODULE SET MOTHERMAIDENFIRSTNAME = 'Anna', BUSINESSPHONE = '5'");
+  Execute(
+      "UPDATE PATIENTMODULE SET MOTHERMAIDENFIRSTNAME = 'Anna', BUSINESSPHONE = '5', EMAIL = NULL");
   shown = Shown(1);
   EXPECT_EQ(shown->VisitAttribute.VisitComments(), "x");
   EXPECT_EQ(shown->PatientAttribute.PatientsMotherMaidenName(), "Doe^Anna");
   EXPECT_THAT(shown->PatientAttribute.PatientsTelephoneNumbers(), ElementsAre("1", "5"));
+  EXPECT_EQ(shown->PatientAttribute.PatientsTelecomInfo(), work);
   Execute("UPDATE PATIENTMODULE SET BUSINESSPHONE = NULL");
   EXPECT_THAT(Shown(1)->PatientAttribute.PatientsTelephoneNumbers(), ElementsAre("1"));
 }
