@@ -108,7 +108,7 @@ TZRdxDockPanel::TZRdxDockPanel(const QString& caption, QWidget* owner)
 // Qt floats panels as tool windows, which no desktop maximizes. Desktops forget the place of a
 // window that changes its type, so it is made with the right one.
 void TZRdxDockPanel::setVisible(bool visible) {
-  waits_for_form_ = false;
+  if (std::exchange(waits_for_form_, false)) setAttribute(Qt::WA_WState_Hidden);
   const bool is_dragged = windowFlags() & Qt::X11BypassWindowManagerHint;
   if (visible && isFloating() && !is_dragged && windowType() == Qt::Tool)
     setWindowFlags((windowFlags() & ~Qt::WindowType_Mask) | Qt::Window);
@@ -130,6 +130,7 @@ void TZRdxDockPanel::FollowForm(bool is_shown) {
   } else if (isFloating() && isVisible()) {
     hide();
     waits_for_form_ = true;
+    setAttribute(Qt::WA_WState_Hidden, false);  // it is stored as open, like a docked one
   }
 }
 

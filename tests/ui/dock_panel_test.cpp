@@ -129,6 +129,14 @@ TEST_F(DockPanel, GoesAndComesWithItsForm) {
     form.show();
     EXPECT_EQ(panel.isVisible(), is_still_open);
   }
+
+  // What is stored of a closed form has the panel, too.
+  panel.setObjectName("panel");
+  panel.show();
+  form.close();
+  form.ApplyStorageJSONStr(form.SaveAndWriteStorageJSONStr());
+  form.show();
+  EXPECT_TRUE(panel.isVisible());
 }
 
 TEST_F(DockPanel, ZoomsItsFormWithTheMonitorItFloatsOn) {
