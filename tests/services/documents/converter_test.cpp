@@ -80,10 +80,14 @@ TEST(DocumentConverter, LosesNoColumnAtTheEdgeOfThePaper) {
   EXPECT_THAT(Ask("pdfimages -list", pdf), Not(HasSubstr(" 96 "))) << "twice as long as the page";
   const std::string column = "\\trowd\\cellx6000\\cellx9000\\intbl by\\cell {Signature}\\cell\\row";
   for (const auto& [page, width] :
-       {std::pair<std::string, int>("{Signature}", 2400), {column, 400}}) {
+       {std::pair<std::string, int>("{Signature}", 2400),
+        {column, 400},
+        {"\\pard\\li7000 {Signature}\\par", 400},
+        {"\\pard\\absw3000\\posx5000\\posy3000 {Signature}\\par\\pard after", 400}}) {
     const Binary letter = RunDocumentJob(
         {.document = MakeTemplate(page), .images = {{"Signature", Picture(width, width / 3)}}});
-    EXPECT_THAT(Ask("pdfimages -list", letter), AllOf(HasSubstr("jpeg"), Not(HasSubstr(" 96 "))));
+    EXPECT_THAT(Ask("pdfimages -list", letter), AllOf(HasSubstr("jpeg"), Not(HasSubstr(" 96 "))))
+        << page;
   }
 }
 
