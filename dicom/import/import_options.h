@@ -26,7 +26,6 @@ struct ImportOptions {
   // Which of the others it writes, where the patient and the study are known.
   bool patient_row = true, study_row = true, series_row = true;
   bool is_copy = false;           // of a station that tells apart what was corrected
-  bool check_identical = true;    // of documents of the patient
   bool overwrite_status = false;  // of the study, also with a lower one
   bool auto_prior_can_overwrite = true;
   bool distribute = true;
