@@ -174,6 +174,7 @@ TEST_F(FrontEndTest, FailuresAreToldAndSetTheExitCode) {
       {"login nobody", "Wrong user name or password"},
       {"call Login.Nothing", "There is no operation Login.Nothing"},
       {"call Login.Logout Session=1", "Session=1 is not NAME=VALUE for one of: GUID"},
+      {"call StudyPurgeService.Purge", "Purge needs NAME=VALUE for one of: AllowedStudyCount"},
       {"call VolumeConfigService.SetupVolumeArray AVolumeRecArray=5", "AVolumeRecArray"},
       {"--session 12 services", "12 is no session"},
       {"--session '' services", "the login before has failed"},

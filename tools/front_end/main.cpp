@@ -132,14 +132,19 @@ std::string ReadValue(const std::string& file) {
 
 // NAME=VALUE… as JSON. Values are JSON, too, but texts and names stand for themselves.
 nlohmann::json ReadParameters(const Operation& operation, std::span<const std::string> pairs) {
+  std::string known;
+  for (const Member& member : operation.in) known.append(" ").append(member.name);
+  // What isn't given counts as 0 or empty. Where an operation only does something, nobody means
+  // that: it could delete every study.
+  if (pairs.empty() && !known.empty() && operation.out.empty()) {
+    throw UsageError(std::string(operation.name) + " needs NAME=VALUE for one of:" + known);
+  }
   nlohmann::json values = nlohmann::json::object();
   for (const std::string& pair : pairs) {
     const std::size_t end = std::min(pair.find_first_of("=@"), pair.size());
     const std::string name = pair.substr(0, end);
     const auto parameter = std::ranges::find(operation.in, name, &Member::name);
     if (parameter == operation.in.end() || end == pair.size()) {
-      std::string known;
-      for (const Member& member : operation.in) known.append(" ").append(member.name);
       throw UsageError(pair + " is not NAME=VALUE for one of:" + known);
     }
     const std::string text =
