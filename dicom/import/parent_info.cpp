@@ -167,18 +167,6 @@ void WriteStudy(DbConnection& connection, const DbRow& row, TZRStudyAttribute& s
   }
 }
 
-// Patients who stay for weeks are weighed again. What users enter is meant for all exams.
-bool HasMeasuresOfOthers(DbConnection& connection, const DbRow& visit, const DbRow& study) {
-  if (visit.AsString("ISWEIGHTCORRECTED") == "Y") return false;
-  DbStatement others(connection,
-                     "SELECT 1 FROM PATIENTSTUDY WHERE INTERNALPATIENTID = :PATIENT"
-                     " AND INTERNALVISITID = :VISIT AND INTERNALSTUDYID <> :STUDY");
-  others.Open({{"PATIENT", study.AsInteger("INTERNALPATIENTID")},
-               {"VISIT", visit.AsInteger("INTERNALVISITID")},
-               {"STUDY", study.AsInteger("INTERNALSTUDYID")}});
-  return others.Fetch();
-}
-
 // `row` is the CORRECTEDROW that the database has for them.
 void WriteEmptied(DbConnection& connection, int row, const DbValue& key,
                   std::span<const EmptiedColumn> columns, TZRDicomObject& info) {
@@ -271,14 +259,10 @@ std::optional<ParentInfo> ReadParentInfo(DbConnection& connection,
     if (study->IsNull("STUDYID")) object->StudyAttribute.StudyID = "";
     WriteEmptied(connection, 2, study->AsInteger("INTERNALSTUDYID"), kEmptiedOfStudy, *object);
   }
-  bool has_other_measures = false;
   if (rows.study && !study->IsNull("INTERNALVISITID")) {
     const auto visit = DbRow::Find(connection, tables::kVisit, "INTERNALVISITID = :VISIT",
                                    {{"VISIT", study->AsInteger("INTERNALVISITID")}});
-    if (visit) {
-      WriteVisit(*visit, utc_offset, *object);
-      has_other_measures = HasMeasuresOfOthers(connection, *visit, *study);
-    }
+    if (visit) WriteVisit(*visit, utc_offset, *object);
     WriteEmptied(connection, kVisitRow, study->AsInteger("INTERNALVISITID"), kEmptiedOfVisit,
                  *object);
   }
@@ -298,8 +282,7 @@ std::optional<ParentInfo> ReadParentInfo(DbConnection& connection,
   WriteStationTime(changed, utc_offset, instance.InstanceCreationDate,
                    instance.InstanceCreationTime);
   ParentInfo info{object->ToBytes(),
-                  ListKnownAs(connection, patient->AsInteger("INTERNALPATIENTID")),
-                  has_other_measures};
+                  ListKnownAs(connection, patient->AsInteger("INTERNALPATIENTID"))};
   one_state.Commit();
   return info;
 }

@@ -28,8 +28,6 @@ struct KnownPatient {
 struct ParentInfo {
   std::vector<std::byte> Object;
   std::vector<KnownPatient> Patient = {};
-  // The visit's weight and height may have been measured for another exam.
-  bool HasOtherMeasures = false;
 };
 
 // Which rows are told of. The others are only named.

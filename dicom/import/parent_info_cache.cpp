@@ -126,14 +126,6 @@ void KeepAddress(const TZRPatientAttribute& patient, TZRPatientAttribute& presen
   if (is_same) present.PatientsAddress = patient.PatientsAddress();
 }
 
-// Uptake is calculated by the weight that the patient had in this exam.
-void KeepMeasures(const TZRPatientAttribute& patient, TZRPatientAttribute& present) {
-  for (const auto measure :
-       {&TZRPatientAttribute::PatientsWeight, &TZRPatientAttribute::PatientsSize}) {
-    if ((patient.*measure)() > 0) present.*measure = (patient.*measure)();
-  }
-}
-
 // So does what the database lacks of other texts, of which it has a part.
 void KeepRest(const TZRDicomObject& object, const std::shared_ptr<DicomFile>& source) {
   TZRVisitAttribute visit(source);
@@ -203,7 +195,6 @@ int ApplyParentInfo(const ParentInfo& info, TZRDicomObject& object) {
   KeepOtherIDs(object.PatientAttribute, present_patient);
   KeepAddress(object.PatientAttribute, present_patient);
   KeepMeanings(object.PatientAttribute, present_patient);
-  if (info.HasOtherMeasures) KeepMeasures(object.PatientAttribute, present_patient);
   KeepRest(object, source);
   TZRStudyAttribute present_study(source);
   EmptyUnknown(object.StudyAttribute, present_study);

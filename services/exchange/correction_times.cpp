@@ -14,7 +14,7 @@ namespace {
 
 constexpr DcmTagKey kReferencedDateTime{0x0040, 0xA13A};
 constexpr DcmTagKey kRegisteredRows{0x0040, 0xA30A};  // the sum of their numbers below
-constexpr int kPatient = 1, kStudy = 2, kVisit = 32, kWeight = 64;
+constexpr int kPatient = 1, kStudy = 2, kVisit = 32;
 
 // As the rows of CORRECTIONTIMES count them, and in the order in which they are told.
 constexpr std::pair<int, TDateTime CorrectionTimes::*> kRows[] = {
@@ -43,8 +43,7 @@ CorrectionTimes ReadCorrectionTimes(DbClient& db, const std::string& series) {
     }
   }
   // Also where that was before there were other stations.
-  if (OpenQuery row(db, {"SELECT P.HL7UPDATED, V.ISCORRECTED, V.ISWEIGHTCORRECTED"
-                         " FROM GENERALSERIES G"
+  if (OpenQuery row(db, {"SELECT P.HL7UPDATED, V.ISCORRECTED FROM GENERALSERIES G"
                          " JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = G.INTERNALSTUDYID"
                          " JOIN PATIENTMODULE P ON P.INTERNALPATIENTID = S.INTERNALPATIENTID"
                          " LEFT JOIN PATIENTVISIT V ON V.INTERNALVISITID = S.INTERNALVISITID"
@@ -53,7 +52,6 @@ CorrectionTimes ReadCorrectionTimes(DbClient& db, const std::string& series) {
       row.Fetch()) {
     times.is_patient_registered |= row[0].AsBoolean();
     times.is_visit_corrected = row[1].AsBoolean();
-    times.is_weight_corrected = row[2].AsBoolean();
   }
   return times;
 }
@@ -82,8 +80,7 @@ void WriteCorrectionTimes(const CorrectionTimes& times, TZRDicomObject& info) {
   info.DicomInfo().SetTagStr(kReferencedDateTime, JoinValues(texts));
   info.DicomInfo().SetTagInt(kRegisteredRows, (times.is_patient_registered ? kPatient : 0) +
                                                   (times.is_study_registered ? kStudy : 0) +
-                                                  (times.is_visit_corrected ? kVisit : 0) +
-                                                  (times.is_weight_corrected ? kWeight : 0));
+                                                  (times.is_visit_corrected ? kVisit : 0));
 }
 
 CorrectionTimes ToldCorrectionTimes(const TZRDicomObject& info) {
@@ -99,7 +96,6 @@ CorrectionTimes ToldCorrectionTimes(const TZRDicomObject& info) {
     times.is_patient_registered = (registered & kPatient) != 0;
     times.is_study_registered = (registered & kStudy) != 0;
     times.is_visit_corrected = (registered & kVisit) != 0;
-    times.is_weight_corrected = (registered & kWeight) != 0;
     return times;
   }
   // Earlier versions tell one time, for the rows of which they give values that none of them lacks.

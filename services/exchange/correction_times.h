@@ -16,7 +16,6 @@ struct CorrectionTimes {
   TDateTime study_of_series = 0, patient_of_study = 0;  // what belongs to whom
   // Whether users have registered them, or corrected the visit, so that devices don't change them.
   bool is_patient_registered = false, is_study_registered = false, is_visit_corrected = false;
-  bool is_weight_corrected = false;
   bool is_registration_told = false;  // earlier versions don't tell
 };
 

@@ -433,11 +433,10 @@ class Correction {
                       {rows.patient_row, rows.study_row, rows.series_row});
     WriteRows(info_, rows);
     if (rows.study_row && told_.is_visit_corrected) {
-      Execute(db_, {"UPDATE PATIENTVISIT SET ISCORRECTED = 'Y',"
-                    " ISWEIGHTCORRECTED = COALESCE(?, ISWEIGHTCORRECTED) WHERE INTERNALVISITID ="
+      Execute(db_, {"UPDATE PATIENTVISIT SET ISCORRECTED = 'Y' WHERE INTERNALVISITID ="
                     " (SELECT S.INTERNALVISITID FROM PATIENTSTUDY S JOIN GENERALSERIES G"
                     " ON G.INTERNALSTUDYID = S.INTERNALSTUDYID WHERE G.SERIESINSTANCEUID = ?)",
-                    told_.is_weight_corrected ? DbValue("Y") : DbValue(), series_});
+                    series_});
     }
     if (is_meant && told_.study > 0 && !rows.study_row) CompleteStudy();
     if (is_meant) RememberFormer(former_study->AsInteger("INTERNALPATIENTID"));

@@ -99,7 +99,7 @@ class VisitStep : public ImportStep {
     const bool row_wins = !precedence.row_may_change || (!precedence.object_wins && known > 0);
     if (value() > 0 && !row_wins) {
       row.AssignFieldFloat(column, value());
-    } else if (known > 0 && (value() <= 0 || row.AsString("ISWEIGHTCORRECTED") == "Y")) {
+    } else if (known > 0) {
       changes_.Set(value, known);
     }
   }

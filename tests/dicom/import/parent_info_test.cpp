@@ -2,7 +2,6 @@
 
 #include <gmock/gmock.h>
 
-#include "data/dicomtypes/dicom_dates.h"
 #include "dcmtk/dcmdata/dcitem.h"
 #include "dcmtk/dcmdata/dcvrobow.h"
 #include "dicom/import/former_patient.h"
@@ -340,36 +339,6 @@ TEST_F(ParentInfoTest, ObjectsOfAStudyThatWasGivenToAnotherPatientForgetTheFirst
     EXPECT_FALSE(patient.TagExists(kOtherIDsWithIssuers)) << number;
     EXPECT_EQ(patient.PatientsWeight(), 70) << "was measured with the images";
     EXPECT_EQ(patient.GetTagStr(kOrientationType), "QUADRUPED") << "tells how to read positions";
-  }
-}
-
-// By which the uptake in PET images is calculated.
-TEST_F(ParentInfoTest, ExamsOfOneVisitKeepTheWeightsThatWereMeasuredForThem) {
-  const struct {
-    int number;
-    const char* study;
-    int weight, day;
-  } exams[] = {{1, "1.2.3.1", 80, 2}, {2, "1.2.3.2", 70, 4}, {3, "1.2.3.3", 75, 3}};
-  for (const auto& [number, study, weight, day] : exams) {
-    const CTImage image{.StudyInstanceUID = study,
-                        .SeriesInstanceUID = std::string(study) + ".1",
-                        .InstanceNumber = number};
-    const auto object = image.Make();
-    object->StudyAttribute.AccessionNumber = "A" + std::to_string(number);
-    object->VisitAttribute.AdmissionID = "V100";
-    object->VisitAttribute.AdmittingDate = "20240120";
-    object->PatientAttribute.PatientsWeight = weight;
-    object->SeriesObjectAttribute.InstanceCreationDate = ConvertDateTimeToDicomDA(Now() + day);
-    ProcessObject(*object);
-    Execute("UPDATE PATIENTVISIT SET PATIENTCLASS = 'I', ISCORRECTED = 'Y'");  // by the desk
-  }
-  ASSERT_EQ(Rows("SELECT COUNT(*) FROM PATIENTVISIT"), "1");
-  for (const auto& exam : exams) {
-    EXPECT_EQ(Shown(exam.number)->PatientAttribute.PatientsWeight(), exam.weight);
-  }
-  Execute("UPDATE PATIENTVISIT SET WEIGHT = 72, ISWEIGHTCORRECTED = 'Y'");
-  for (const auto& exam : exams) {
-    EXPECT_EQ(Shown(exam.number)->PatientAttribute.PatientsWeight(), 72) << "as users say";
   }
 }
 
