@@ -47,9 +47,13 @@ class TStudyTransmitService : public TZRSecureRemoteADODataModule, public IStudy
     if (!study) throw EROException("The study has been deleted or merged.");
     std::vector<Item> items{{*study, "", Priority}};
     if (SendPriors) {
-      // Who looks at them elsewhere may see more than the sender.
-      const int viewer = destination.kind == kStation ? UserID(UserName) : -1;
-      for (const std::string& prior : GetLocalRelevantPriors(*this, *study, -1, viewer)) {
+      // Which ones are relevant is for the sender to say. Who looks at them elsewhere may see more.
+      const int sender = UserID(UserName);
+      const int model =
+          Value<int>(*this, {"SELECT MODELID FROM GET_MATCHEDPRIORMODEL(?, ?)", *study, sender})
+              .value_or(-1);
+      const int viewer = destination.kind == kStation ? sender : -1;
+      for (const std::string& prior : GetLocalRelevantPriors(*this, *study, model, viewer)) {
         items.push_back({prior, "", SameAsCurrent ? Priority : PriorPriority});
       }
     }

@@ -300,6 +300,7 @@ TEST_F(SendingTest, ARecipientGetsThePriorsThatTheSenderNoLongerSees) {
   model.QueryTags = "PatientID";
   Insert("USERPRIORSELECTIONS", {{"MODELID", CoStudyMatchService(admin_).StoreQueryModel(model)}});
   AddUser("tech");
+  Execute("UPDATE USERPRIORSELECTIONS SET USERID = (SELECT MAX(USERID) FROM USERLIST)");
   Execute("UPDATE ROLELIST SET CANSEND = 'Y'");
   Execute(
       "UPDATE GROUPLIST SET ACCESSTYPE = 4, STATUSSTART = 100, STATUSEND = 120"
