@@ -125,9 +125,12 @@ int DbPool::Impl::CountOpenTo(Borrower borrower) const {
 
 DbConnection* DbPool::Impl::WaitForConnection(Borrower borrower) {
   unsigned seen = times_returned;
-  // Those who wait come first, or threads that call again at once would leave them nothing.
-  const bool has_turn = borrower == Borrower::Station || waiting == 0;
-  DbConnection* connection = has_turn ? Lend(CountOpenTo(borrower), false) : nullptr;
+  const int most = CountOpenTo(borrower);
+  // Those who wait come first, or threads that call again at once would leave them nothing. Where
+  // there is enough for all, nobody stands in line.
+  const bool has_turn =
+      borrower == Borrower::Station || waiting == 0 || waiting + CountConnections().lent < most;
+  DbConnection* connection = has_turn ? Lend(most, false) : nullptr;
   if (connection || blocked) return connection;
   const auto start = Clock::now();
   const auto waited = [&] { return Clock::now() - start; };
