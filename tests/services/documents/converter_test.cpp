@@ -83,12 +83,17 @@ TEST(DocumentConverter, LosesNoColumnAtTheEdgeOfThePaper) {
        {std::pair<std::string, int>("{Signature}", 2400),
         {column, 400},
         {"\\pard\\li7000 {Signature}\\par", 400},
+        {"\\pard\\fi7000 {Signature}\\par", 400},
         {"\\pard\\absw3000\\posx5000\\posy3000 {Signature}\\par\\pard after", 400}}) {
     const Binary letter = RunDocumentJob(
         {.document = MakeTemplate(page), .images = {{"Signature", Picture(width, width / 3)}}});
     EXPECT_THAT(Ask("pdfimages -list", letter), AllOf(HasSubstr("jpeg"), Not(HasSubstr(" 96 "))))
         << page;
   }
+  const std::string two_lines =
+      "{\\rtf1 \\li700{\\*\\bkmkstart Signature}by\\par\\pard Dr.{\\*\\bkmkend Signature}\\par}";
+  EXPECT_NO_THROW(RunDocumentJob(
+      {.document = ToBytes(two_lines), .images = {{"Signature", Picture(400, 130)}}}));
 }
 
 // The office gets those in pieces.
