@@ -230,7 +230,6 @@ TEST_F(PresentationStateTest, HoldsForSlicesThatNobodyHasOpened) {
   EXPECT_THROW(state_.AddNewImageReferences(others), EPSException);
 }
 
-// Attributes are written into the data set at once, and all else when it is asked for.
 // Or what is measured there would be wrong.
 TEST_F(PresentationStateTest, WhoeverZoomsAllImagesLeavesEachItsSpacing) {
   const auto larger = MakeImage(2), unknown = MakeImage(3);
@@ -302,6 +301,7 @@ TEST_F(PresentationStateTest, InPlaceOfAFewPixelsTheWholeFrameIsShownToFit) {
   EXPECT_EQ(state_.DisplayedAreaInfo().DisplayedArea, whole);
 }
 
+// Attributes are written into the data set at once, and all else when it is asked for.
 TEST_F(PresentationStateTest, AnAttributeIsAStepOfItsOwn) {
   state_.SetupRevisionCache(10);
   state_.InvertImage();
