@@ -229,6 +229,12 @@ TEST_F(StudyPlayerServiceTest, AFormerNameLeadsToItsUserUntilAnotherGetsIt) {
   players_.AssignStudiesToPlayer(Reader(""), {Uid(3)}, "", "");
   EXPECT_THAT(ListOf("admin"), IsEmpty()) << "who had no name once, and takes the reader away";
 
+  Execute("UPDATE USERLIST SET LASTNAME = 'Ernst', FIRSTNAME = 'Eva' WHERE USERNAME = 'admin'");
+  Execute(
+      "INSERT INTO STUDYPLAYERLIST (INTERNALSTUDYID, PLAYERTYPE, LASTNAME) VALUES (2, 3, 'ADMIN')");
+  EXPECT_EQ(Number("SELECT COUNT(USERID) FROM STUDYPLAYERLIST WHERE PLAYERTYPE = 3"), 0)
+      << "who has only the same login at a device";
+
   AddReader("ben", "Adler");
   players_.AssignStudiesToPlayer(Reader("Adler"), {Uid(3)}, "", "");
   EXPECT_THAT(ListOf("ben"), ElementsAre(3));
