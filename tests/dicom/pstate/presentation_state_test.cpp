@@ -259,6 +259,19 @@ TEST_F(PresentationStateTest, WhoeverZoomsAllImagesLeavesEachItsSpacing) {
   EXPECT_EQ(info_of(image_).PresentationPixelSpacing, Float64Pair(0.7, 0.7));
 }
 
+TEST_F(PresentationStateTest, WhoeverZoomsAllImagesTurnsNone) {
+  const auto sideways = MakeImage(2);
+  state_.AddNewImageReference(*sideways, 0);
+  state_.AttachImage(sideways, 0);
+  state_.SetRotationAngle(90);
+  state_.AttachImage(image_, 0);
+  state_.ImageSelectedAll = true;
+  state_.SetDisplayedArea({10, 5, 40, 50});
+  state_.AttachImage(sideways, 0);
+  EXPECT_EQ(state_.DisplayedAreaInfo().DisplayedArea, TFloat64Rect(10, 5, 40, 50));
+  EXPECT_EQ(state_.DisplayedAreaInfo().RotationAngle, 90);
+}
+
 // Or they would be cut off, as the scout of a series is, which is larger than the slices.
 TEST_F(PresentationStateTest, ImagesOfAnotherSizeAreSeenWhole) {
   const auto scout =
