@@ -717,6 +717,22 @@ TEST_F(AdministratorDayTest, TwoUsersBecomeOneAndNothingOfEitherIsLost) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM WINDOWLEVEL WHERE SHORTCUT = 60"), 1);
 }
 
+// Without a facility they see the exams of all.
+TEST_F(AdministratorDayTest, AMergeLimitsNobodyToTheFacilityOfTheOther) {
+  Execute("INSERT INTO FACILITIES (INTERNALFACILITYID, FACILITYNAME) VALUES (1, 'EAST')");
+  const int reader = AddUser("house"), referring = AddUser("wilson");
+  Execute("UPDATE GROUPLIST SET ACCESSTYPE = 4 WHERE GROUPNAME = 'house'");
+  Execute("UPDATE GROUPLIST SET ACCESSTYPE = 1 WHERE GROUPNAME = 'wilson'");
+  for (const int user : {reader, referring}) {
+    const int old = AddUser("old" + std::to_string(user));
+    Execute("INSERT INTO USERTOFACILITYMAP (INTERNALUSERID, INTERNALFACILITYID) VALUES (:OLD, 1)",
+            {{"OLD", old}});
+    Execute("EXECUTE PROCEDURE MERGEUSERS(:OLD, :NEW)", {{"OLD", old}, {"NEW", user}});
+  }
+  EXPECT_EQ(Number("SELECT SUM(INTERNALUSERID) FROM USERTOFACILITYMAP"), referring)
+      << "who sees only own exams anyway, and is found by the facility";
+}
+
 TEST_F(AdministratorDayTest, AMergeIsCalledOffWhenOneOfTheUsersIsDeleted) {
   const int old = AddUser("smyth"), smith = AddUser("smith");
   CoUserUpdateService users(admin);
