@@ -11,9 +11,8 @@
 namespace station {
 namespace {
 
-std::string Key(const std::filesystem::path& file, int frame) {
-  const std::string version = FileVersion(file);
-  return version.empty() ? version : version + '/' + std::to_string(frame);
+std::string Key(const std::string& version, int frame) {
+  return version + '/' + std::to_string(frame);
 }
 
 // A tenth of the memory, for a machine that does more than show images.
@@ -31,10 +30,10 @@ std::string FileVersion(const std::filesystem::path& file) {
                      s.st_mtim.tv_nsec);
 }
 
-std::shared_ptr<const ImageFrame> FrameStore::Get(const std::filesystem::path& file, int frame,
+std::shared_ptr<const ImageFrame> FrameStore::Get(const std::string& version, int frame,
                                                   const Read& read) {
-  const std::string key = Key(file, frame);
-  if (key.empty()) return read();
+  if (version.empty()) return read();
+  const std::string key = Key(version, frame);
   {
     const MutexLock lock(mutex_);
     if (const auto found = index_.find(key); found != index_.end()) {
@@ -54,8 +53,8 @@ std::shared_ptr<const ImageFrame> FrameStore::Get(const std::filesystem::path& f
   return decoded;
 }
 
-bool FrameStore::Has(const std::filesystem::path& file, int frame) {
-  const std::string key = Key(file, frame);
+bool FrameStore::Has(const std::string& version, int frame) {
+  const std::string key = Key(version, frame);
   const MutexLock lock(mutex_);
   return index_.contains(key);
 }

@@ -23,14 +23,14 @@ class FrameStore {
  public:
   explicit FrameStore(std::size_t capacity_in_bytes) : capacity_(capacity_in_bytes) {}
 
-  // The frame of a file, from 0; `read` decodes it when the store doesn't have it. A file that was
-  // replaced since is another one.
+  // The frame of a file, from 0; `read` decodes it when the store doesn't have it. The file's
+  // version is the one from before it was opened: if it was replaced since, nobody gets the old
+  // frame for the new file. Frames without a version aren't kept.
   using Read = std::function<std::shared_ptr<const ImageFrame>()>;
-  std::shared_ptr<const ImageFrame> Get(const std::filesystem::path& file, int frame,
-                                        const Read& read);
+  std::shared_ptr<const ImageFrame> Get(const std::string& version, int frame, const Read& read);
 
   // Whether the frame is there, to be had without decoding.
-  bool Has(const std::filesystem::path& file, int frame);
+  bool Has(const std::string& version, int frame);
 
   void Clear();
 

@@ -1,5 +1,7 @@
 #include "services/images/load_image.h"
 
+#include <filesystem>
+
 #include <fmt/format.h>
 
 #include "data/dicomtypes/dicom_errors.h"
@@ -33,8 +35,9 @@ LoadedImage Open(const StoredObject& object, std::shared_ptr<TZRDicomObject>& op
   LoadedImage loaded;
   loaded.State = object.State;
   loaded.SeriesInstanceUID = object.SeriesInstanceUID;
-  loaded.Path = LocalPath(object);
-  std::string name = FileVersion(loaded.Path);
+  const std::filesystem::path path = LocalPath(object);
+  loaded.Version = FileVersion(path);
+  std::string name = loaded.Version;
   // An open film has taken in the corrections until then. Some may have been taken back since.
   if (!name.empty()) name += fmt::format(" {} {}", object.SOPInstanceUID, object.State);
   if ((loaded.Image = GlobalOpenFilms().Borrow(name))) return loaded;
@@ -42,10 +45,11 @@ LoadedImage Open(const StoredObject& object, std::shared_ptr<TZRDicomObject>& op
   ObjectFile found = OpenObjectFile(object.VolumeID, object.LocalFileID, object.SOPInstanceUID);
   opened = std::move(found.object);
   loaded.Image = std::dynamic_pointer_cast<TZRDicomImage>(opened);
-  if (loaded.Image && found.file.Path() == loaded.Path) {  // no copy from elsewhere
+  if (found.file.Path() != path) {  // a copy from elsewhere
+    loaded.Version = FileVersion(found.file.Path());
+  } else if (loaded.Image) {
     loaded.Image = GlobalOpenFilms().Keep(std::move(name), std::move(loaded.Image));
   }
-  loaded.Path = found.file.Path();
   loaded.File = std::make_shared<const TZRFileStream>(std::move(found.file));
   return loaded;
 }

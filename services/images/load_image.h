@@ -1,6 +1,5 @@
 #pragma once
 
-#include <filesystem>
 #include <functional>
 #include <memory>
 #include <optional>
@@ -28,7 +27,7 @@ struct StoredObject {
 
 struct LoadedImage {
   std::shared_ptr<TZRDicomImage> Image;
-  std::filesystem::path Path;                 // for the frames that were decoded before
+  std::string Version;                        // of its file, for frames that were decoded before
   std::shared_ptr<const TZRFileStream> File;  // keeps what lies there, if that is a copy
   std::string State;
   std::string SeriesInstanceUID;

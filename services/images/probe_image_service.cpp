@@ -86,7 +86,7 @@ class TProbeImageService : public TZRSecureRemoteDataModule, public IProbeImageS
           [this](const std::string& series) { return ReadParentInfo(*Connection(), series); });
       const TZRDicomImage& image = *loaded.Image;
       const int number = request.FrameNumber;
-      const auto frame = GlobalFrameStore().Get(loaded.Path, number,
+      const auto frame = GlobalFrameStore().Get(loaded.Version, number,
                                                 [&] { return ReadImageFrame(image, number); });
       TZRCachedImageAttrInfo facts =
           DescribePixels(image, *frame, number, DefaultPresentation(image, number));

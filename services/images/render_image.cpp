@@ -164,14 +164,14 @@ std::shared_ptr<const ImageFrame> FindFrame(const LoadedImage& loaded,
   const bool has_drawings =
       loaded.PresentationState && HasOverlayType(loaded.PresentationState->DicomInfo(), "G");
   if (request.IsThumbnail && !request.DoCacheImageOutput && !has_drawings &&
-      !store.Has(loaded.Path, number)) {
+      !store.Has(loaded.Version, number)) {
     const TPoint size{request.ImageWidth, request.ImageHeight};
     const bool is_small = size.X > 0 && size.Y > 0;
     if (auto reduced = is_small ? ReadReducedFrame(*loaded.Image, number, size) : nullptr) {
       return reduced;
     }
   }
-  return store.Get(loaded.Path, number, [&] { return ReadImageFrame(*loaded.Image, number); });
+  return store.Get(loaded.Version, number, [&] { return ReadImageFrame(*loaded.Image, number); });
 }
 
 // A part of the image that the request wants, given in fractions of it or as a rectangle of the

@@ -14,7 +14,7 @@ TEST(FrameStore, KeepsWhatBelongsToAFileAsLongAsItIsThere) {
   const auto columns_of = [&](const char* name, int decoded) {
     auto frame = std::make_shared<ImageFrame>();
     frame->Columns = decoded;
-    return store.Get(folder / name, 0, [&] { return frame; })->Columns;
+    return store.Get(FileVersion(folder / name), 0, [&] { return frame; })->Columns;
   };
   WriteWholeFile(folder / "a", "a");
   EXPECT_EQ(columns_of("a", 1), 1);

@@ -13,6 +13,7 @@
 #include "imaging/read_frame.h"
 #include "platform/local_memory.h"
 #include "services/images/kept_image.h"
+#include "services/images/render_image.h"
 #include "tests/services/images/render_test.h"
 #include "tests/support/documents.h"
 
@@ -66,6 +67,23 @@ TEST_F(GetImageTest, ShowsAStoredImageInTheWindowAskedFor) {
   const Answer automatic = GetImage(request);
   EXPECT_NE(automatic.WindowWidth, 400);
   EXPECT_GT(automatic.WindowWidth, 0);
+}
+
+TEST_F(GetImageTest, AnImageThatWasReplacedWhileSomebodyOpenedItIsShownAsItIsNow) {
+  Import();
+  const StoredObject stored{"V1", std::filesystem::relative(StoredFile(), folder_.Path()), "",
+                            image_.SOPInstanceUID()};
+  const LoadedImage old = LoadImage(stored, {});
+  Import([](TZRDicomObject& object) {
+    object.SeriesObjectAttribute.InstanceCreationDate = "20240202";
+    auto& image = dynamic_cast<TZRDicomImage&>(object);
+    NativePicture air = image.ReadPicture(0);
+    std::ranges::fill(air.Pixels, std::byte(0));
+    image.WriteFrame(0, air, {});
+  });
+  RenderedImage seen;
+  RenderImage(old, Request(image_), seen);
+  EXPECT_LT(GetImage(Request(image_)).Gray(32, 32), 5);
 }
 
 TEST_F(GetImageTest, TakesAllBitsOfAnImageThatDoesNotTellHowManyCount) {
