@@ -303,10 +303,10 @@ std::vector<std::string> FindFollowers(DbClient& db, int study, const std::strin
   return followers;
 }
 
-// An exam that was ordered is made when images come, also if they had been sent for another one.
+// An exam that was planned is made when images come, also if they had been sent for another one.
 void CompleteOrder(DbClient& db, int study, const std::string& series, const StudyEditor& editor) {
   const auto complete =
-      Value<int>(db, {"SELECT STATUS_WITH_IMAGES(S.INTERNALSTUDYTYPEID, S.STATUSORDER, NULL)"
+      Value<int>(db, {"SELECT STATUS_WITH_IMAGES(S.INTERNALSTUDYID, NULL)"
                       " FROM PATIENTSTUDY S WHERE S.INTERNALSTUDYID = ?"
                       " AND EXISTS(SELECT 1 FROM SERIESOBJECTS O"
                       " WHERE O.SERIESINSTANCEUID = ? AND SHOWS_EXAM(O.SOPCLASSUID))",
@@ -463,23 +463,6 @@ void CheckHasSameOwner(DbClient& db, const TStudyRecord& form, const TStudyRecor
   }
 }
 
-void ReopenOrder(DbClient& db, int study, const StudyEditor& editor) {
-  const auto planned = Value<int>(
-      db, {"SELECT FIRST 1 T.STATUSORDER FROM PATIENTSTUDY S"
-           " JOIN STUDYSTATUSTRANSITIONS T ON T.INTERNALSTUDYID = S.INTERNALSTUDYID"
-           " WHERE S.INTERNALSTUDYID = ? AND S.IMAGESSINCE IS NOT NULL"
-           " AND NOT HAS_IMAGES(S.INTERNALSTUDYID)"
-           " AND S.STATUSORDER >= SYSTEM_SETTING('Study Complete Status', 120)"
-           " AND STATUS_WITH_IMAGES(S.INTERNALSTUDYTYPEID, T.STATUSORDER, S.STATUSORDER) ="
-           " S.STATUSORDER AND NOT HAS_READING(S.INTERNALSTUDYID)"
-           " AND NOT EXISTS(SELECT 1 FROM STUDYGROUP G WHERE G.INTERNALSTUDYID = S.INTERNALSTUDYID)"
-           " ORDER BY T.GMTTIMESTAMP DESC",
-           study});
-  if (!planned) return;
-  Execute(db, {"UPDATE PATIENTSTUDY SET IMAGESSINCE = NULL WHERE INTERNALSTUDYID = ?", study});
-  ChangeStudies(db, {study}, {"STATUSORDER", *planned}, editor);
-}
-
 std::string SaveSeriesRecord(DbClient& db, TSeriesRecord series, const StudyEditor& editor) {
   RequireChangeScope(db);
   Value<int>(db, {"SELECT 1 FROM GENERALSERIES WHERE SERIESINSTANCEUID = ? WITH LOCK",
@@ -545,7 +528,8 @@ std::string SaveSeriesRecord(DbClient& db, TSeriesRecord series, const StudyEdit
       Call(db, "REOPEN_WITHOUT_REPORT",
            {{"STUDY", stored->InternalStudyID}, {"WASSIGNED", was_signed}});
       CompleteOrder(db, series.InternalStudyID, row.SeriesInstanceUID, editor);
-      ReopenOrder(db, stored->InternalStudyID, editor);
+      Call(db, "REOPEN_WITHOUT_IMAGES",
+           {{"STUDY", stored->InternalStudyID}, {"SESSIONGUID", editor.session_guid}});
       for (const std::string& uid :
            FindFollowers(db, stored->InternalStudyID, row.SeriesInstanceUID)) {
         const Ref<TSeriesRecord> follower = ReadSeries(db, uid);

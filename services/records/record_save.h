@@ -39,10 +39,6 @@ void CheckHasSameOwner(DbClient& db, const TStudyRecord& form, const TStudyRecor
 // season. Images have an offset of their own, by which other stations show their copies.
 int StudyUTCOffsetAt(DbClient& db, int internal_study_id, TDateTime time);
 
-// An order that had only images of another exam goes on waiting for its own once those have left
-// it, and their report has, too.
-void ReopenOrder(DbClient& db, int internal_study_id, const StudyEditor& editor);
-
 // Returns the series' UID.
 std::string SaveSeriesRecord(DbClient& db, TSeriesRecord series, const StudyEditor& editor);
 

@@ -30,7 +30,7 @@ constexpr const char* kMadeWithItSql = R"(
          LASTUPDATEUSERSESSIONGUID = NULL
    WHERE INTERNALPATIENTID = :PATIENT AND UPPER(ACCESSIONNUMBER) = :NUMBER
      AND INTERNALSTUDYID <> :STUDY
-     AND INTERNALSTUDYTYPEID IS NOT NULL AND STATUSORDER <= :READY AND STATUSORDER <> :CANCELLED)";
+     AND WAS_ENTERED(INTERNALSTUDYID) AND STATUSORDER <= :READY AND STATUSORDER <> :CANCELLED)";
 
 std::optional<int> StoredNumber(const DbRow& row, const char* column) {
   if (row.IsNull(column)) return std::nullopt;
@@ -62,6 +62,7 @@ class StudyStep : public ImportStep {
 
   void ProcessStatus(Precedence precedence);
   bool IsOrdered(const StudyStatus& status) const;
+  bool WasEntered() const;
   bool IsMadeNow(const StudyStatus& status) const;
   bool IsAwaited(const StudyStatus& status) const;
   bool IsPriorStudy() const;
@@ -396,12 +397,13 @@ void StudyStep::ProcessTime(Precedence precedence) {
 
 // An exam is received when its first images come, however long ago it was ordered. Its users, or
 // another station, may have told before that it is made. One that has been read had images, which
-// come back.
+// come back. The series of wrong images may be left when those are deleted.
 void StudyStep::ProcessArrival() {
-  const int complete = Configuration().System().StudyCompleteStatus.GetValue();
-  if (row_.IsStored() && !found_.series && row_.IsNull("IMAGESSINCE") &&
-      row_.AsInteger("STATUSORDER") <= complete && arrival_.options.save_file && ShowsExam() &&
-      !HasImages(connection_, row_)) {
+  const auto& settings = Configuration().System();
+  const int latest = found_.series ? settings.ReadyForScanStatusValue.GetValue()
+                                   : settings.StudyCompleteStatus.GetValue();
+  if (row_.IsStored() && row_.IsNull("IMAGESSINCE") && row_.AsInteger("STATUSORDER") <= latest &&
+      arrival_.options.save_file && ShowsExam() && !HasImages(connection_, row_)) {
     row_.Set("IMAGESSINCE", NowUTC());
   }
 }
@@ -468,13 +470,21 @@ bool StudyStep::IsOrdered(const StudyStatus& status) const {
   return is_planned || now == settings.OrderedStatusValue.GetValue();
 }
 
-// An ordered exam that has images was made, whether or not anybody noted that the patient came, and
-// also when somebody has cancelled it.
+bool StudyStep::WasEntered() const {
+  DbStatement entered(connection_, "SELECT 1 FROM RDB$DATABASE WHERE WAS_ENTERED(:STUDY)");
+  entered.Open({{"STUDY", row_.AsInteger("INTERNALSTUDYID")}});
+  return entered.Fetch();
+}
+
+// An exam that was planned and has images was made, whether or not it was ordered or anybody noted
+// that the patient came, and also when somebody has cancelled it.
 bool StudyStep::IsMadeNow(const StudyStatus& status) const {
-  const bool is_cancelled =
-      row_.IsStored() &&
-      status.StatusOrder == Configuration().System().CancelledStatusValue.GetValue();
-  return (is_cancelled || IsOrdered(status)) && ShowsExam();
+  if (!row_.IsStored()) return false;
+  const auto& settings = Configuration().System();
+  const int now = status.StatusOrder.value_or(0);
+  return (now == settings.CancelledStatusValue.GetValue() || IsOrdered(status) ||
+          (now <= settings.ReadyForScanStatusValue.GetValue() && WasEntered())) &&
+         ShowsExam();
 }
 
 // Whether a device has brought what the study lacks, and nothing else. That must not count as a

@@ -329,8 +329,8 @@ TEST_F(ImportRowsTest, PlannedStudyIsFoundByItsAccessionNumber) {
   EXPECT_NO_THROW(Import(*MakeNewerObject(2))) << "corrected, still with the UID of its device";
 }
 
-// Chest and abdomen were ordered, and scanned at once; the follow-up is still to come.
-TEST_F(ImportRowsTest, OrderedExamsAreMadeOnceTheirImagesAreStored) {
+// Chest and abdomen were entered, and scanned at once; the follow-up is still to come.
+TEST_F(ImportRowsTest, PlannedExamsAreMadeOnceTheirImagesAreStored) {
   DbStatement(connection_,
               "INSERT INTO PATIENTMODULE (PATIENTID, ISSUEROFPATIENTID, FAMILYNAME, GIVENNAME)"
               " VALUES ('P1', 'CLINIC', 'GRUEN', 'ANNA')")
@@ -338,7 +338,7 @@ TEST_F(ImportRowsTest, OrderedExamsAreMadeOnceTheirImagesAreStored) {
   for (const char* const number : {"A77", "A78", "A79"}) {
     DbStatement(connection_,
                 "INSERT INTO PATIENTSTUDY (PATIENTID, ISSUEROFPATIENTID, ACCESSIONNUMBER,"
-                " STATUSORDER, INTERNALSTUDYTYPEID) VALUES ('P1', 'CLINIC', :NUMBER, 20, 11)")
+                " STATUSORDER) VALUES ('P1', 'CLINIC', :NUMBER, 30)")
         .Execute({{"NUMBER", number}});
   }
   const char* const exams =
@@ -349,7 +349,7 @@ TEST_F(ImportRowsTest, OrderedExamsAreMadeOnceTheirImagesAreStored) {
       .Execute({{"SOPINSTANCEUID", object->SeriesObjectAttribute.SOPInstanceUID()},
                 {"INTERNALSTUDYID", nullptr},
                 {"INTERNALPATIENTID", nullptr}});
-  EXPECT_EQ(Rows("SELECT DISTINCT STATUSORDER FROM PATIENTSTUDY"), "20") << "no room for its file";
+  EXPECT_EQ(Rows("SELECT DISTINCT STATUSORDER FROM PATIENTSTUDY"), "30") << "no room for its file";
 
   object = MakeObject(1);
   for (const char* const number : {"A77", "A78"}) {
@@ -357,7 +357,7 @@ TEST_F(ImportRowsTest, OrderedExamsAreMadeOnceTheirImagesAreStored) {
         .AccessionNumber = number;
   }
   Import(*object);
-  EXPECT_EQ(Rows(exams), "A77 120 2020-01-31 10:15; A78 120 2020-01-31 10:15; A79 20 -");
+  EXPECT_EQ(Rows(exams), "A77 120 2020-01-31 10:15; A78 120 2020-01-31 10:15; A79 30 -");
 }
 
 // Few devices say who issued an ID, and she has married since.

@@ -199,6 +199,23 @@ TEST_F(ImportStudyRowsTest, ACancelledExamThatWasMadeAllTheSameIsToBeRead) {
   EXPECT_EQ(Status(), "120 -");
 }
 
+TEST_F(ImportStudyRowsTest, AnExamWaitsForItsOwnImagesOnceWrongOnesAreDeletedOneByOne) {
+  Order("NULL", "0");
+  const auto drawing = MakeObject(9, "1.2.840.10008.5.1.4.1.1.11.1");
+  drawing->SeriesAttribute.SeriesInstanceUID = "1.2.3.9";
+  drawing->SeriesAttribute.Modality = "PR";
+  for (const bool again : {false, true}) {
+    SCOPED_TRACE(again);
+    for (const int image : {1, 2}) Import(*MakeFreshObject(image, ""));
+    Import(*drawing);
+    for (const char* const uid : {"1.2.3.1.1", "1.2.3.1.2"}) {
+      EXPECT_EQ(Status(), "120 -");
+      Rows("SELECT RESULT FROM DELETESERIESOBJECT('" + std::string(uid) + "', 'admin')");
+    }
+    EXPECT_EQ(Status(), "30 -");
+  }
+}
+
 TEST_F(ImportStudyRowsTest, PeopleCodesAndAllergiesGoBothWays) {
   auto object = MakeObject(1);
   auto& study = object->StudyAttribute;

@@ -749,22 +749,20 @@ TEST_F(PatientMergeTest, AnOrderThatIsMergedWithItsImagesKeepsNumberUrgencyAndCh
 }
 
 TEST_F(PatientMergeTest, AnOrderThatFindsItsImagesIsToBeRead) {
-  constexpr int kOrdered = 20, kCancelled = 70, kStarted = 100, kComplete = 120, kRead = 180,
-                kPrior = 210;
+  constexpr int kOrdered = 20, kScheduled = 30, kCancelled = 70, kStarted = 100, kComplete = 120,
+                kRead = 180, kPrior = 210;
   const struct {
     int order, images, merged;
-  } cases[] = {{kOrdered, kOrdered, kComplete},
-               {kOrdered, kPrior, kComplete},
-               {kCancelled, kComplete, kComplete},
-               {kOrdered, kRead, kRead},
-               {kStarted, kOrdered, kStarted}};
+  } cases[] = {{kOrdered, kOrdered, kComplete},     {kOrdered, kPrior, kComplete},
+               {kCancelled, kComplete, kComplete},  {kOrdered, kRead, kRead},
+               {kScheduled, kScheduled, kComplete}, {kStarted, kOrdered, kStarted}};
   AddPatient("P1");
   int study = 1;
   for (const auto& [order, images, merged] : cases) {
     for (const bool into_order : {true, false}) {
       SCOPED_TRACE(testing::Message() << order << " " << images << into_order);
       AddStudy(study, "P1",
-               {{"INTERNALSTUDYTYPEID", 11},
+               {{"INTERNALSTUDYTYPEID", order == kScheduled ? DbValue() : DbValue(11)},
                 {"STATUSORDER", order},
                 {"UTCOFFSET", 0},
                 {"INSERTIONDATETIME", "2020-01-01"}});
