@@ -259,17 +259,29 @@ TEST_F(PresentationStateTest, WhoeverZoomsAllImagesLeavesEachItsSpacing) {
   EXPECT_EQ(info_of(image_).PresentationPixelSpacing, Float64Pair(0.7, 0.7));
 }
 
-TEST_F(PresentationStateTest, WhoeverZoomsAllImagesTurnsNone) {
-  const auto sideways = MakeImage(2);
-  state_.AddNewImageReference(*sideways, 0);
-  state_.AttachImage(sideways, 0);
+// One may have been turned before, or be hung like a mammogram.
+TEST_F(PresentationStateTest, AllImagesAreTurnedFromWhereTheyLie) {
+  const auto other = MakeImage(2);
+  state_.AddNewImageReference(*other, 0);
+  state_.AttachImage(other, 0);
   state_.SetRotationAngle(90);
+  state_.SetHFlip(true);
   state_.AttachImage(image_, 0);
   state_.ImageSelectedAll = true;
+  const auto orientation_of_other = [&] {
+    state_.AttachImage(other, 0);
+    const TZRPSDisplayedAreaInfo info = state_.DisplayedAreaInfo();
+    state_.AttachImage(image_, 0);
+    return std::pair(info.RotationAngle, info.HFlip);
+  };
   state_.SetDisplayedArea({10, 5, 40, 50});
-  state_.AttachImage(sideways, 0);
-  EXPECT_EQ(state_.DisplayedAreaInfo().DisplayedArea, TFloat64Rect(10, 5, 40, 50));
-  EXPECT_EQ(state_.DisplayedAreaInfo().RotationAngle, 90);
+  EXPECT_EQ(orientation_of_other(), std::pair(90, true)) << "only zoomed";
+  state_.SetRotationAngle(90);
+  EXPECT_EQ(orientation_of_other(), std::pair(0, true)) << "clockwise to the eye";
+  state_.SetHFlip(true);
+  EXPECT_EQ(orientation_of_other(), std::pair(0, false));
+  state_.SetHFlip(false);
+  EXPECT_EQ(orientation_of_other(), std::pair(0, true)) << "as before";
 }
 
 // Or they would be cut off, as the scout of a series is, which is larger than the slices.
