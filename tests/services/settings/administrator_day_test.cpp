@@ -300,7 +300,8 @@ TEST_F(AdministratorDayTest, HoursOfAStationMayBeginOrEndAtMidnight) {
   archive.SendServiceSupport = archive.SendServiceUseSendTime = true;
   for (const auto& [start, end, night, noon, evening] : {std::tuple(0.0, 0.25, true, false, false),
                                                          {0.75, 0.0, false, false, true},
-                                                         {0.75, 0.25, true, false, true}}) {
+                                                         {0.75, 0.25, true, false, true},
+                                                         {46000.0, 46000.0, true, true, true}}) {
     archive.SendServiceSendStartTime = start;
     archive.SendServiceSendEndTime = end;
     archive.ServiceID = PostStations({archive}).saved[0].ServiceID;
