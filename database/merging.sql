@@ -477,8 +477,8 @@ RETURNS BOOLEAN
 AS
 BEGIN
   RETURN COALESCE(OBJECT_KIND(SOPCLASSUID, NULL, NULL), ' ') NOT IN ('D', 'A') AND
-         SOPCLASSUID NOT STARTING WITH '1.2.840.10008.5.1.4.1.1.11.' AND
-         SOPCLASSUID <> '1.2.840.10008.5.1.4.1.1.88.59';
+         NOT COALESCE(SOPCLASSUID STARTING WITH '1.2.840.10008.5.1.4.1.1.11.' OR
+                      SOPCLASSUID = '1.2.840.10008.5.1.4.1.1.88.59', FALSE);
 END^
 
 -- Series keep their numbers unless the other study has series with the same ones.
