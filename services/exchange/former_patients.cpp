@@ -1,10 +1,13 @@
 #include "services/exchange/former_patients.h"
 
 #include <algorithm>
+#include <memory>
 
 #include "data/access/or_null.h"
 #include "data/dicomtypes/dicom_dates.h"
 #include "data/patients/patient_identity.h"
+#include "dcmtk/dcmdata/dctk.h"
+#include "dicom/parent_info_object.h"
 #include "foundation/dates.h"
 #include "foundation/text.h"
 #include "services/base/rows.h"
@@ -56,6 +59,21 @@ bool IsSameName(const std::string& a, const std::string& b) {
          CompareTextIgnoreAccents(name.GivenName, other.GivenName) == 0;
 }
 
+// Those who had the study before may be patients of whom no image goes on.
+void HideFormerOwners(TZRDicomObject& info, const PassObject& pass) {
+  TDicomInfo& told = info.DicomInfo();
+  for (DcmItem* const item : told.ListTagSQ(kOtherPatientIDs)) {
+    const TZRPatientAttribute owner(told.File(), item);
+    if (!owner.TagExists(kStudyInstanceUID)) continue;
+    TZRDicomParentInfo former(std::make_shared<DicomFile>(DCMCopyFileFormat(info.Handle())));
+    former.PatientAttribute.PatientID = owner.PatientID();
+    former.PatientAttribute.IssuerOfPatientID = owner.IssuerOfPatientID();
+    former.PatientAttribute.PatientsName = owner.PatientsName();
+    former.PatientAttribute.PatientsBirthDate = owner.PatientsBirthDate();
+    if (!pass(former)) delete static_cast<::DcmSequenceOfItems*>(item->getParent())->remove(item);
+  }
+}
+
 }  // namespace
 
 bool HasID(const std::vector<TPatientRegistrationInfo>& patients, const std::string& patient_id,
@@ -81,20 +99,22 @@ void WriteFormerPatients(DbClient& db, const std::string& series, TZRDicomObject
   }
 }
 
-void ChangeAsImages(TZRDicomObject& info, const std::function<void()>& change) {
+bool PassWithFormerPatients(TZRDicomObject& info, const PassObject& pass) {
+  HideFormerOwners(info, pass);
   const TZRPatientAttribute& patient = info.PatientAttribute;
   const std::string id = patient.PatientID(), issuer = patient.IssuerOfPatientID();
   const std::string name = patient.PatientsName(), birth_date = patient.PatientsBirthDate();
-  change();
+  if (!pass(info)) return false;
   TDicomInfo& told = info.DicomInfo();
   if (patient.PatientID() != id || patient.PatientsBirthDate() != birth_date ||
       !IsSameName(name, patient.PatientsName())) {
-    return told.ClearTagSQ(kOtherPatientIDs);
+    told.ClearTagSQ(kOtherPatientIDs);
+  } else if (patient.IssuerOfPatientID() != issuer) {
+    for (DcmItem* const item : told.ListTagSQ(kOtherPatientIDs)) {
+      TZRPatientAttribute(told.File(), item).IssuerOfPatientID = patient.IssuerOfPatientID();
+    }
   }
-  if (patient.IssuerOfPatientID() == issuer) return;
-  for (DcmItem* const item : told.ListTagSQ(kOtherPatientIDs)) {
-    TZRPatientAttribute(told.File(), item).IssuerOfPatientID = patient.IssuerOfPatientID();
-  }
+  return true;
 }
 
 FormerPatients ToldFormerPatients(const TZRDicomObject& info) {

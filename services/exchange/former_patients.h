@@ -26,9 +26,11 @@ bool HasID(const std::vector<TPatientRegistrationInfo>& patients, const std::str
 
 // Names them in a TZRDicomParentInfo.
 void WriteFormerPatients(DbClient& db, const std::string& series, TZRDicomObject& info);
-// Has a script or settings change an object that tells whose images are, as they change the images,
-// and what it tells of former patients with it: it must not tell whom a script hides.
-void ChangeAsImages(TZRDicomObject& info, const std::function<void()>& change);
+// A script or settings, which may change an object, and return whether it may go on.
+using PassObject = std::function<bool(TZRDicomObject& object)>;
+// Has them change what tells whose images are, as they change the images, and what it tells of
+// former patients with it: it must not tell whom a script hides.
+bool PassWithFormerPatients(TZRDicomObject& info, const PassObject& pass);
 FormerPatients ToldFormerPatients(const TZRDicomObject& info);
 
 // Remembers them with the patient and the study that the series has here.

@@ -27,6 +27,7 @@
 #include "services/exchange/emptied_values.h"
 #include "services/exchange/former_patients.h"
 #include "services/exchange/joined_studies.h"
+#include "services/exchange/scripted_correction.h"
 #include "services/images/spine_labels.h"
 
 namespace station {
@@ -212,11 +213,9 @@ struct TimeOfFile {
 };
 
 // False when the script wants the object skipped.
-bool RunScript(const std::string& script, bool is_series, TZRDicomObject& object) {
-  if (!is_series) return PrepareForSending(object, script);
-  bool is_wanted = false;
-  ChangeAsImages(object, [&] { is_wanted = PrepareForSending(object, script); });
-  return is_wanted;
+bool RunScript(DbClient& db, const std::string& script, bool is_series, TZRDicomObject& object) {
+  const auto prepare = [&](TZRDicomObject& shown) { return PrepareForSending(shown, script); };
+  return is_series ? PassAsImages(db, script, object, prepare) : prepare(object);
 }
 
 std::optional<Binary> Make(DbClient& db, const std::string& uid, const Original& stored,
@@ -256,7 +255,7 @@ std::optional<Binary> Make(DbClient& db, const std::string& uid, const Original&
     BurnStates(db, image);
     if (!options.merge_database) object->SetNewCreationDateTime();
   }
-  if (!options.script.empty() && !RunScript(options.script, is_series, *object)) {
+  if (!options.script.empty() && !RunScript(db, options.script, is_series, *object)) {
     return std::nullopt;
   }
   if (options.is_old) made.GiveBack(instance);

@@ -206,6 +206,45 @@ TEST_F(ObjectStorageTest, CorrectionsDontTellWhomAScriptHides) {
   };
   EXPECT_TRUE(tells_name("begin end."));
   EXPECT_FALSE(tells_name("begin MyDicomObject.WriteTagString($0010, $0010, 'X') end."));
+  GiveToNew("P9");
+  EXPECT_TRUE(tells_name("begin end.")) << "whose the study was";
+  EXPECT_FALSE(
+      tells_name("var S: string; begin MyDicomObject.ReadTagString($0010, $0020, S);"
+                 " MyDicomObject.SetSkipObject(S = 'P1') end."));
+}
+
+// Which choose them by what they are or where they come from. No correction tells that.
+TEST_F(ObjectStorageTest, CorrectionsPassTheScriptsThatTheirImagesPass) {
+  AddReplica("OTHER");
+  const auto image = ct_.Make();
+  image->DicomInfo().SetTagStr({0x0008, 0x1010}, "CT1");
+  Store(*image);
+  Execute("UPDATE PATIENTMODULE SET FAMILYNAME = 'SMITH'");
+  const Binary told = TellOf(ct_.SeriesInstanceUID);
+  for (const auto& [tag, condition, name] :
+       {std::tuple("$0008, $0016", "if S <> '1.2.840.10008.5.1.4.1.1.2' then", "SMITH"),
+        {"$0008, $1010", "if S <> 'CT1' then", "SMITH"},
+        {"$0008, $0060", "if S = 'CT' then O.WriteTagString($0010, $0010, 'X') else", "X"},
+        {"$0008, $0060", "if S = 'CT' then", "DOE"},
+        {"$0008, $0016", "if S = '1.2.999.424242.1.1.5' then", "DOE"}}) {
+    const std::string script =
+        std::string("var S: string; O: TZRDicomObjectScriptable; begin O := MyDicomObject;") +
+        " O.ReadTagString(" + tag + ", S); " + condition + " O.SetSkipObject(True) end.";
+    ForgetAll();
+    Store(*image);
+    Execute("UPDATE RECEIVESERVICE SET CUSTOMSCRIPT = :SCRIPT", {{"SCRIPT", script}});
+    Answer(told);
+    EXPECT_EQ(Stored("SELECT FAMILYNAME FROM PATIENTMODULE"), name) << "received by " << script;
+
+    Execute("UPDATE PATIENTMODULE SET FAMILYNAME = 'SMITH'");
+    Binary sent;
+    EXPECT_TRUE(CoReplicationService(ServerConnection())
+                    .GetReplicationObjectEx(ct_.SeriesInstanceUID, false, script, true, sent));
+    const std::string_view text(reinterpret_cast<const char*>(sent.data()), sent.size());
+    EXPECT_EQ(text.find("SMITH") != text.npos, name == std::string("SMITH")) << script;
+    EXPECT_EQ(sent.empty(), name == std::string("DOE")) << "sent by " << script;
+    EXPECT_EQ(text.find("CT1"), text.npos) << "what the script was shown is the image's";
+  }
 }
 
 TEST_F(ObjectStorageTest, AStudyIsDescribedAsFarAsTheUserMaySeeIt) {
