@@ -81,14 +81,11 @@ TEST_F(PageTest, ShowsTheSignatureOfItsSignerAlone) {
 
   AddPhysician("Cuddy", "ISREADINGPHYSICIAN");
   Execute(
-      "UPDATE USERLIST SET SIGNATURE = (SELECT SIGNATURE FROM USERLIST WHERE USERNAME = 'House')"
-      " WHERE USERNAME = 'Cuddy'");
-  Execute(
       "EXECUTE BLOCK AS BEGIN"
       " EXECUTE PROCEDURE MERGEUSERS((SELECT USERID FROM USERLIST WHERE USERNAME = 'House'),"
       " (SELECT USERID FROM USERLIST WHERE USERNAME = 'Cuddy')); END");
   EXPECT_THAT(Ask("pdfimages -list", Render(admin_, uid, 17)), HasSubstr("jpeg"))
-      << "of the account that the signer has now";
+      << "the account that the signer has now had none";
 }
 
 TEST_F(PageTest, OfAReportInAnyCharacterSetKeepsWhatItHolds) {
