@@ -166,6 +166,7 @@ void AddQueryCriteria(TSQLSelect& search, const TDicomQueryInfo& query) {
   const auto add = [&](SqlPattern<std::string> condition, const std::string& value) {
     if (!value.empty()) search.AddCriteria({condition, value});
   };
+  search.AddCriteria({"S.ISBOOKED IS NULL"});  // it is still to be made
   AddName(search, query.PatientName);
   if (!query.PatientDOB.empty()) {
     search.AddCriteria({"S.BIRTHDATE = ?", DA(query.PatientDOB).GetRange().Start});

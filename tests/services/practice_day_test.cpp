@@ -6,8 +6,10 @@
 #include "contract/conflict_service.h"
 #include "contract/insured_coverage_info_service.h"
 #include "contract/patient_registration_info_service.h"
+#include "contract/patient_study_series_record_service.h"
 #include "contract/ris_patient_order_info_service.h"
 #include "contract/ris_study_info_service.h"
+#include "contract/system_utilization_service.h"
 #include "contract/worklist_query_service.h"
 #include "data/dicomtypes/dicom_dates.h"
 #include "foundation/dates.h"
@@ -20,8 +22,10 @@ namespace station {
 namespace {
 
 using testing::Each;
+using testing::ElementsAre;
 using testing::IsEmpty;
 using testing::SizeIs;
+using testing::UnorderedElementsAre;
 
 using Patient = TPatientRegistrationInfo;
 
@@ -230,6 +234,69 @@ TEST_F(PracticeDayTest, FromTheDoorToTheCharge) {
         times)
         << deed;
   }
+}
+
+TEST_F(PracticeDayTest, ABookedExamIsListedOnItsDayUntilItsImagesTellWhenItWasMade) {
+  const Patient patient = WalkIn(Person("Huber"));
+  CoRISPatientOrderInfoService orders(desk_);
+  TRISPatientOrderInfo order, ordered;
+  order.InternalPatientID = patient.InternalPatientID;
+  order.FacilityID = 1;
+  order.StudyTypeIDs = {11, 12};
+  ASSERT_EQ(orders.PostOrders(order, ordered, 0, "", 0, -1, -1, false).ErrorMessage, "");
+  const auto& exam = ordered.StudySummaryInfoList[0];
+  const auto& other = ordered.StudySummaryInfoList[1];
+  const int first = exam.InternalStudyID, second = other.InternalStudyID;
+  const double today = std::floor(Now()), tuesday = today + 5, made = EncodeDate(2024, 2, 1);
+  const auto book = [&](const TRISStudySummaryInfo& study, double start) {
+    EXPECT_EQ(
+        orders
+            .AddAppointmentFromCCDA(study.StudyInstanceUID, 11, start, start + kHour, 0, "", false)
+            .ErrorMessage,
+        "");
+  };
+  const auto on = [&](double day) {
+    TStudySearchRequest request = Request();
+    request.StudyQueryInfo->DateTimeStart = request.StudyQueryInfo->DateTimeEnd = day;
+    return Search(request, admin_);
+  };
+  book(exam, tuesday + 0.4);
+  book(other, tuesday + 0.5);
+  EXPECT_THAT(on(tuesday), UnorderedElementsAre(first, second));
+  book(exam, tuesday + 1.9);
+  EXPECT_THAT(on(tuesday), ElementsAre(second));
+  EXPECT_THAT(on(tuesday + 1), ElementsAre(first));
+  EXPECT_THAT(CoSystemUtilizationService(admin_).GetStudyStatList(today, tuesday + 2, "ALL", "ALL"),
+              IsEmpty())
+      << "nothing has been made";
+
+  const auto letter = MakePDF("1.2.98.1");
+  letter->PatientAttribute.PatientID = patient.PatientID;
+  letter->PatientAttribute.IssuerOfPatientID = patient.IssuerOfPatientID;
+  letter->PatientAttribute.PatientsName = "HUBER^ANNA";
+  letter->StudyAttribute.StudyInstanceUID = other.StudyInstanceUID;
+  letter->StudyAttribute.StudyDate = ConvertDateTimeToDicomDA(today);
+  letter->StudyAttribute.StudyTime = "093000";
+  Store(*letter);
+  EXPECT_THAT(on(tuesday), ElementsAre(second));
+  const std::string of_first = " WHERE INTERNALSTUDYID = " + std::to_string(first);
+  Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 70" + of_first);
+  EXPECT_THAT(on(tuesday + 1), IsEmpty());
+  Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 20" + of_first);
+  EXPECT_THAT(on(tuesday + 1), ElementsAre(first));
+
+  Scan(patient, exam);
+  EXPECT_THAT(on(tuesday + 1), IsEmpty());
+  EXPECT_THAT(on(made), ElementsAre(first));
+  // They were the other exam's.
+  CoPatientStudySeriesRecordService records(admin_);
+  TSeriesRecord series =
+      *records.GetSeriesRecordWithSeriesUID("1.2.99." + std::to_string(first) + ".1");
+  series.InternalStudyID = second;
+  records.SaveAndReturnUpdatedSeriesRecord(series, 0, "");
+  EXPECT_THAT(on(tuesday + 1), ElementsAre(first));
+  EXPECT_THAT(on(tuesday), IsEmpty());
+  EXPECT_THAT(on(made), ElementsAre(second));
 }
 
 TEST_F(PracticeDayTest, UsersWithTheirOwnStudiesOrNoneReadNobodyElsesRecord) {

@@ -58,6 +58,7 @@ class StudyStep : public ImportStep {
   void ProcessTime(Precedence precedence);
   bool TellsDateOfImport() const;
   bool HasDateOfImport() const;
+  bool PrecedesExam() const;
   void ProcessArrival();
 
   void ProcessStatus(Precedence precedence);
@@ -370,8 +371,16 @@ bool StudyStep::HasDateOfImport() const {
   return imported.Fetch();
 }
 
+// Whether the object is a letter or the like, kept with an exam that is still to be made. It tells
+// when it was written, or for when the exam was booked then.
+bool StudyStep::PrecedesExam() const {
+  return row_.IsStored() && row_.IsNull("STUDYDATETIME") && !TellsDose() &&
+         IsOrdered({StoredNumber(row_, "STATUSORDER"), std::nullopt}) && !ShowsExam();
+}
+
 // The study's times are kept in its own UTC offset.
 void StudyStep::ProcessTime(Precedence precedence) {
+  if (PrecedesExam()) return;
   if (precedence.object_wins && TellsDateOfImport()) {
     precedence = kRowFirst;
   } else if (precedence.row_may_change && HasDateOfImport()) {

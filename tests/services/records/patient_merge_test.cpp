@@ -761,9 +761,11 @@ TEST_F(PatientMergeTest, AnOrderThatFindsItsImagesIsToBeRead) {
   for (const auto& [order, images, merged] : cases) {
     for (const bool into_order : {true, false}) {
       SCOPED_TRACE(testing::Message() << order << " " << images << into_order);
+      const DbValue planned = images == kOrdered ? DbValue("2020-02-14") : DbValue();
       AddStudy(study, "P1",
                {{"INTERNALSTUDYTYPEID", order == kScheduled ? DbValue() : DbValue(11)},
                 {"STATUSORDER", order},
+                {"STUDYDATETIME", planned},
                 {"UTCOFFSET", 0},
                 {"INSERTIONDATETIME", "2020-01-01"}});
       AddStudy(study + 1, "P1",
@@ -778,9 +780,9 @@ TEST_F(PatientMergeTest, AnOrderThatFindsItsImagesIsToBeRead) {
                        Uid(study + 1) + "'"),
                 merged);
       EXPECT_EQ(Number("SELECT UTCOFFSET FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = '" +
-                       Uid(study + 1) + "'"),
+                       Uid(study + 1) + "' AND STUDYDATETIME = '2020-01-31'"),
                 60)
-          << "that of the date";
+          << "that of the date on which it was made";
       EXPECT_EQ(Number("SELECT COUNT(*) FROM WORKLISTDISPLAY WHERE RECEIVEDTIME < '2020-01-03'"), 0)
           << "it was received with its images";
       EXPECT_EQ(Number("SELECT COUNT(*) FROM GENERALSERIES"
