@@ -32,10 +32,6 @@ TZRFormGlobals& Globals() {
   return TZRFormGlobals::GetInstance();
 }
 
-void MoveToMonitorAt(QWidget& form, QPoint point) {
-  if (QScreen* monitor = QGuiApplication::screenAt(point)) form.setScreen(monitor);
-}
-
 // Brings a form back that nobody could reach, such as from a monitor that is gone.
 QRect WithinReach(const QRect& bounds) {
   return ToQRect(CurrentLocations().GetRelocatedRectToFullyDisplayOnScreen(ToTRect(bounds)));
@@ -154,7 +150,7 @@ void TZRForm::setVisible(bool visible) {
       // A move to the same place would forget the frame.
       if (const QRect seen = WithinReach(closed); seen != closed) move(seen.topLeft());
       // Where it was moved while nobody saw it, Qt still has it on the former monitor.
-      MoveToMonitorAt(*this, geometry().center());
+      MoveToMonitorAt(geometry().center());
       // The desktop would choose another place than that to which the user has moved it.
       if (windowHandle()) windowHandle()->setPosition(windowHandle()->position());
     } else {
@@ -184,7 +180,7 @@ void TZRForm::PrepareFirstShow() {
 
   if (UsesPersistance()) LoadPersistance();
   const auto area = is_place_restored_ || IsDocked() ? std::nullopt : AreaToCenterIn();
-  if (area) MoveToMonitorAt(*this, area->center());
+  if (area) MoveToMonitorAt(area->center());
   resizer_.ResizeOwner = !options.DisableFormBorderResizing;
   DoResize();
   // A stored size is the one for this monitor.
@@ -193,6 +189,18 @@ void TZRForm::PrepareFirstShow() {
   if (area) CenterIn(*area);
   ApplyMaxConstraints();
   FollowDensity();
+}
+
+void TZRForm::MoveToMonitorAt(QPoint point) {
+  QScreen* const monitor = QGuiApplication::screenAt(point);
+  if (!monitor) return;
+  setScreen(monitor);
+  first_monitor_ = monitor;
+}
+
+QScreen& TZRForm::Monitor() const {
+  const bool is_to_open = isWindow() && !windowHandle();
+  return is_to_open && first_monitor_ ? *first_monitor_ : *screen();
 }
 
 std::optional<QRect> TZRForm::AreaToCenterIn() const {
@@ -213,7 +221,7 @@ std::optional<QRect> TZRForm::AreaToCenterIn() const {
   if (form) return form->window()->frameGeometry();
   const QPoint mouse = QCursor::pos();
   const auto part = CurrentMonitors().GetMonitorSplitRectAtCursor({mouse.x(), mouse.y()});
-  return part ? ToQRect(*part) : screen()->geometry();
+  return part ? ToQRect(*part) : Monitor().geometry();
 }
 
 void TZRForm::CenterIn(const QRect& area) {
@@ -221,7 +229,7 @@ void TZRForm::CenterIn(const QRect& area) {
   QPoint place(area.x() + (area.width() - width()) / 2, area.y() + (area.height() - height()) / 2);
   if (options.Position != TPosition::poScreenCenter) {
     // Over a small form at the edge of the monitor, the title would lie beyond it.
-    const QPoint corner = screen()->availableGeometry().topLeft();
+    const QPoint corner = Monitor().availableGeometry().topLeft();
     place = {std::max(place.x(), corner.x()), std::max(place.y(), corner.y())};
   }
   move(place);
@@ -232,7 +240,7 @@ void TZRForm::CenterIn(const QRect& area) {
 void TZRForm::ApplyMaxConstraints() {
   if (IsDocked() || !IsSizeable(*this) || options.MaxConstraints == TZRFormMaxConstraint::zrfmNone)
     return;
-  QSize size = screen()->size();
+  QSize size = Monitor().size();
   int too_small = 800;  // to limit a form to it
   if (options.MaxConstraints == TZRFormMaxConstraint::zrfmLargestMonitor) {
     const MonitorLayout monitors = CurrentMonitors();
@@ -282,7 +290,7 @@ void TZRForm::ResetNormalPosition(int MinWidth, int MinHeight) {
   resize(size.expandedTo({MinWidth, MinHeight}));
   const QPoint mouse = QCursor::pos();
   if (const auto part = CurrentMonitors().GetMonitorSplitRectAtCursor({mouse.x(), mouse.y()})) {
-    MoveToMonitorAt(*this, mouse);
+    MoveToMonitorAt(mouse);
     CenterIn(ToQRect(*part));
   }
   setWindowState(state);
@@ -302,7 +310,7 @@ QRect TZRForm::GetUnscaledBounds() const {
 
 void TZRForm::DoResize() {
   const auto& density = Globals().MonitorDpiFunction;
-  const int dpi = density ? density(*screen()) : 96;
+  const int dpi = density ? density(Monitor()) : 96;
   if (options.AllResizeFeaturesDisabled || !is_prepared_ || dpi <= 0 || dpi == sized_for_dpi_)
     return;
   if (isMinimized() && isVisible()) return;  // it would come up
@@ -321,7 +329,7 @@ void TZRForm::DoResize() {
 void TZRForm::FollowDensity() {
   disconnect(density_);
   if (options.AutoScaleOnMonitorMovement)
-    density_ = connect(screen(), &QScreen::logicalDotsPerInchChanged, &density_timer_,
+    density_ = connect(&Monitor(), &QScreen::logicalDotsPerInchChanged, &density_timer_,
                        qOverload<>(&QTimer::start));
 }
 
@@ -389,7 +397,7 @@ void TZRForm::PutAt(const QRect& bounds, Qt::WindowStates state) {
   // what is as large as the monitor then.
   if (isMinimized() && !isVisible()) destroy();
   setWindowState(Qt::WindowNoState);
-  MoveToMonitorAt(*this, bounds.center());
+  MoveToMonitorAt(bounds.center());
   // Qt would reckon with the frame that an enlarged form had last, which is smaller, or none.
   if (frame.isNull()) {
     move(bounds.topLeft());

@@ -1,6 +1,8 @@
 #pragma once
 
 #include <QMainWindow>
+#include <QPointer>
+#include <QScreen>
 #include <QTimer>
 #include <chrono>
 #include <memory>
@@ -109,6 +111,8 @@ class TZRForm : public QMainWindow, public IZRFormPersistance, public INoEasySiz
 
  private:
   void PrepareFirstShow();
+  void MoveToMonitorAt(QPoint point);
+  QScreen& Monitor() const;
   std::optional<QRect> AreaToCenterIn() const;
   void CenterIn(const QRect& area);
   void ApplyMaxConstraints();
@@ -126,6 +130,8 @@ class TZRForm : public QMainWindow, public IZRFormPersistance, public INoEasySiz
 
   TFormResizer resizer_;
   int sized_for_dpi_ = 96;
+  // Where it is to open. Until then, Qt has it on the monitor of its owner.
+  QPointer<QScreen> first_monitor_;
   bool is_prepared_ = false;
   bool is_place_restored_ = false;
   // Where it was when it was last neither maximized nor in full screen. Qt doesn't always know.

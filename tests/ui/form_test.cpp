@@ -229,6 +229,26 @@ TEST_F(Forms, ComeBackFromAMonitorThatIsGone) {
   EXPECT_EQ(form.pos(), QPoint(0, 100));
 }
 
+TEST_F(Forms, KeepTheirSizeAndPlaceOnAnotherMonitorThanTheirOwner) {
+  TZRForm owner;
+  owner.options.DoFormPersistance = false;
+  owner.move(right->geometry().center());
+  owner.show();
+  stored["PatientForm"] = R"({"left":100,"top":200,"width":800,"height":600})";
+  PatientForm dialog(&owner);
+  dialog.show();
+  EXPECT_EQ(QRect(dialog.pos(), dialog.size()), QRect(100, 200, 800, 600));
+
+  QCursor::setPos(left->geometry().center());
+  PatientForm centered(&owner);
+  centered.options.Position = TPosition::poMainFormCenter;
+  centered.options.DoFormPersistance = false;
+  centered.resize(400, 300);
+  centered.show();
+  EXPECT_EQ(QRect(centered.pos(), centered.size()),
+            QRect((1920 - 400) / 2, (1080 - 300) / 2, 400, 300));
+}
+
 TEST_F(Forms, FollowTheDensityThereAndBack) {
   for (const bool has_size : {true, false}) {
     PatientForm form;
