@@ -1026,6 +1026,28 @@ TEST_F(SendingTest, ImagesThatMoveWhileOthersAreSentOnGoWhereTheirNewStudyGoes) 
   EXPECT_EQ(Number("SELECT COUNT(*) FROM ROUTINGOBJECTQUEUE"), 0);
 }
 
+TEST_F(SendingTest, ARuleForOnePartOfTheBodySendsTheWholeStudy) {
+  Insert("ROUTINGLIST", {{"ROUTINGRULEID", 1}, {"RULEID", "1"}, {"BODYPART", "CHEST"}});
+  Insert("ROUTINGDESTINATIONMAP", {{"ROUTINGDESTINATIONID", 1},
+                                   {"RULEID", "1"},
+                                   {"DESTINATIONNAME", "Clinic"},
+                                   {"DESTINATIONTYPE", 0}});
+  for (const auto& [series, part, expected] :
+       {std::tuple("2", "PELVIS", 0), {"3", "CHEST", 4}, {"4", "ABDOMEN", 1}}) {
+    Insert("GENERALSERIES", {{"SERIESINSTANCEUID", series},
+                             {"STUDYINSTANCEUID", Uid(1)},
+                             {"MODALITY", "CT"},
+                             {"BODYPARTEXAMINED", part}});
+    const std::string image = std::string(series) + ".1";
+    Insert("SERIESOBJECTS",
+           {{"SOPINSTANCEUID", image}, {"SERIESINSTANCEUID", series}, {"FILEEXISTS", "Y"}});
+    Insert("ROUTINGOBJECTQUEUE", {{"SOPINSTANCEUID", image}, {"STUDYINSTANCEUID", Uid(1)}});
+    RouteObjects(ServerConnection());
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM TRANSMITLIST"), expected) << part;
+    Execute("DELETE FROM TRANSMITLIST");
+  }
+}
+
 TEST_F(SendingTest, AStationIsSentToWithinItsHoursUnlessItIsUrgent) {
   Execute("DELETE FROM TRANSMITSTUDYLIST");
   for (const int priority : {19, 20}) {
