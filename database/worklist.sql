@@ -538,7 +538,8 @@ BEGIN
 END^
 
 -- Eight modalities and body parts of a study, those of images first, lists of all of them, and the modality
--- of its images.
+-- of its images. CT beside PET or nuclear medicine is only taken for these, and scans, screenshots and curves
+-- are added to any study.
 CREATE OR ALTER PROCEDURE SERIES_SUMMARY (INTERNALSTUDYID INTEGER)
 RETURNS (
   IMAGEMODALITY VARCHAR(16), MODALITIES VARCHAR(256), MODALITY1 VARCHAR(16), MODALITY2 VARCHAR(16), MODALITY3 VARCHAR(16),
@@ -548,7 +549,7 @@ RETURNS (
   BODYPART7 VARCHAR(64), BODYPART8 VARCHAR(64))
 AS
 BEGIN
-  SELECT MIN(IMAGE),
+  SELECT SUBSTRING(MIN(IMAGE) FROM 2),
          CAST(SUBSTRING(LIST(DISTINCT M, ',') FROM 1 FOR 256) AS VARCHAR(256)),
          MAX(IIF(MN = 1, M, NULL)), MAX(IIF(MN = 2, M, NULL)), MAX(IIF(MN = 3, M, NULL)),
          MAX(IIF(MN = 4, M, NULL)), MAX(IIF(MN = 5, M, NULL)), MAX(IIF(MN = 6, M, NULL)),
@@ -560,8 +561,10 @@ BEGIN
     FROM (SELECT M, IMAGE, DENSE_RANK() OVER (ORDER BY IMAGE NULLS LAST, M NULLS LAST) AS MN,
                  B, DENSE_RANK() OVER (ORDER BY B NULLS LAST) AS BN
             FROM (SELECT DISTINCT MODALITY AS M, NULLIF(BODYPARTEXAMINED, '') AS B,
-                         IIF(MODALITY IN ('AU', 'CADSR', 'DOC', 'HC', 'KO', 'PR', 'SPL', 'SR'), NULL,
-                             MODALITY) AS IMAGE
+                         CASE WHEN MODALITY IN ('AU', 'CADSR', 'DOC', 'HC', 'KO', 'PR', 'SPL', 'SR') THEN NULL
+                              WHEN MODALITY IN ('NM', 'PT') THEN '1'
+                              WHEN MODALITY IN ('ECG', 'EPS', 'HD', 'OT') THEN '3'
+                              ELSE '2' END || MODALITY AS IMAGE
                     FROM GENERALSERIES WHERE INTERNALSTUDYID = :INTERNALSTUDYID))
     INTO IMAGEMODALITY, MODALITIES, MODALITY1, MODALITY2, MODALITY3, MODALITY4, MODALITY5, MODALITY6,
          MODALITY7, MODALITY8, BODYPARTS, BODYPART1, BODYPART2, BODYPART3, BODYPART4, BODYPART5,

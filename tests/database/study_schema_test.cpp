@@ -10,6 +10,7 @@
 #include "database/connection/db_statement.h"
 #include "foundation/dates.h"
 #include "foundation/files.h"
+#include "foundation/text.h"
 #include "foundation/utc_offset.h"
 #include "tests/support/test_database.h"
 #include "tests/support/time_zone.h"
@@ -129,6 +130,26 @@ TEST_F(StudySchemaTest, ImagesComeBeforeWhatElseAStudyHas) {
   }
   EXPECT_EQ(Row("SELECT MODALITY1, MODALITY2, MODALITY3, MODALITY8 FROM WORKLISTDISPLAY"),
             "CT XA AU PR");
+}
+
+TEST_F(StudySchemaTest, AStudyThatNobodyOrderedCountsAsWhatItWasTakenFor) {
+  AddStudy();
+  Run("UPDATE PATIENTSTUDY SET SCHEDULEDMODALITY = NULL");
+  for (const auto& [modalities, study] : {std::pair{"CT,PT,SR", "PT"},
+                                          {"CT,NM,OT", "NM"},
+                                          {"OT,US", "US"},
+                                          {"ECG,HD,XA", "XA"},
+                                          {"KO,OT", "OT"},
+                                          {"SR", "-"}}) {
+    Run("DELETE FROM GENERALSERIES");
+    for (const std::string& modality : SplitDelimitedText(modalities, ',')) {
+      Run(
+          fmt::format("INSERT INTO GENERALSERIES (SERIESINSTANCEUID, STUDYINSTANCEUID, MODALITY)"
+                      " VALUES ('1.2.1.{}', '1.2.1', '{}')",
+                      modality, modality));
+    }
+    EXPECT_EQ(Row("SELECT SCHEDULEDMODALITY FROM WORKLISTDISPLAY"), study) << modalities;
+  }
 }
 
 TEST_F(StudySchemaTest, TheWorklistFollowsEveryChangeAtOnce) {
