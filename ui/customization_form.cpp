@@ -19,14 +19,19 @@
 namespace station {
 namespace {
 
-// Rows half as high again as their text.
+// Rows half as high again as their text, with icons that fit.
 class RowDelegate : public QStyledItemDelegate {
   using QStyledItemDelegate::QStyledItemDelegate;
 
+  static int Height(const QStyleOptionViewItem& option) {
+    return static_cast<int>(std::nearbyint(QFontInfo(option.font).pixelSize() * 1.5));
+  }
   QSize sizeHint(const QStyleOptionViewItem& option, const QModelIndex& index) const override {
-    const int text = QFontInfo(option.font).pixelSize();
-    return {QStyledItemDelegate::sizeHint(option, index).width(),
-            static_cast<int>(std::nearbyint(text * 1.5))};
+    return {QStyledItemDelegate::sizeHint(option, index).width(), Height(option)};
+  }
+  void initStyleOption(QStyleOptionViewItem* option, const QModelIndex& index) const override {
+    QStyledItemDelegate::initStyleOption(option, index);
+    option->decorationSize = QSize(1, 1) * (Height(*option) - 2);
   }
 };
 
