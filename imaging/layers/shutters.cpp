@@ -20,6 +20,18 @@ std::int32_t Whole(double value) {
   return static_cast<std::int32_t>(std::floor(std::clamp(value, -kFarthest, kFarthest) + 0.5));
 }
 
+// Some devices write a shape without a size. It isn't meant to hide the whole image.
+bool HasSize(Shutter kind, const Shutters& shutters) {
+  if (kind == Shutter::Circular) return shutters.radius() > 0;
+  if (kind == Shutter::Rectangular) {
+    const auto& [left, right, upper, lower] = shutters.edges();
+    return left != right && upper != lower;
+  }
+  TFloat64PointArray points;
+  for (const auto& [x, y] : shutters.vertices()) points.emplace_back(x, y);
+  return PolygonArea(points) > 0;
+}
+
 bool IsAskew(const TFloat64PointArray& corners) {
   constexpr double kAskew = 0.005;  // of its length
   const TFloat64Point side = corners[1] - corners[0];
@@ -173,7 +185,8 @@ void TZRPolyShutter::Write(const TFloat64PointArray& points, Shutters& shutters)
 Layers MakeShutters(const std::shared_ptr<Shutters>& shutters) {
   Layers layers;
   const auto add = [&]<class Kind>(Shutter kind, std::type_identity<Kind>) {
-    if (shutters->haveShutter(kind)) layers.push_back(std::make_unique<Kind>(kind, shutters));
+    if (!shutters->haveShutter(kind) || !HasSize(kind, *shutters)) return;
+    layers.push_back(std::make_unique<Kind>(kind, shutters));
   };
   add(Shutter::Rectangular, std::type_identity<TZRRectShutter>());
   add(Shutter::Circular, std::type_identity<TZRCircleShutter>());

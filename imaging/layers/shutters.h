@@ -76,7 +76,7 @@ class TZRPolyShutter : public TZRBaseShutter {
   void Write(const TFloat64PointArray& points, quennic::Shutters& shutters) const override;
 };
 
-// One layer for each shape that is in use.
+// One layer for each shape that is in use and shows anything.
 Layers MakeShutters(const std::shared_ptr<quennic::Shutters>& shutters);
 
 }  // namespace station

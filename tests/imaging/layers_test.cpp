@@ -165,6 +165,15 @@ TEST_F(LayersTest, ShuttersAsLargeAsTheImageHideNothing) {
   EXPECT_TRUE(hides(95 + 46, 75));
 }
 
+TEST_F(LayersTest, ShuttersWithoutASizeHideNothing) {
+  quennic::Shutters& shutters = state_->shutters;
+  shutters.setRectShutter({0, 0, 0, 0});
+  shutters.setCircularShutter({0, 0}, 0);
+  shutters.setPolyShutterOrigin({1, 1});
+  shutters.addPolyShutterVertex({1, 1});
+  EXPECT_TRUE(MakeShutters({state_, &shutters}).empty());
+}
+
 TEST_F(LayersTest, FrontEndsDrawWhatWasMeasured) {
   const auto add_line = [&](float y, const char* detail, const char* uid) {
     quennic::DVPSGraphicObject& line = AddFigure(QUENNIC_FIGURE_POLYLINE, {2, y, 12, y});
