@@ -136,9 +136,13 @@ Sql TimeOfDay(const TStudyQueryInfo& wanted, SqlName column) {
                                (wanted.TimeEnd > 1 && wanted.TimeStart < 1);
   const Sql time("CAST(S.%s AS TIME)", column);
   const TDateTime start = second(wanted.TimeStart) / 86400;
-  const TDateTime end = second(wanted.TimeEnd) / 86400;
-  const Sql condition = across_midnight ? Sql("%s > ? OR %s < ?", time, start, time, end)
-                                        : Sql("%s >= ? AND %s <= ?", time, start, time, end);
+  // Until 17:59 is to the end of that minute, since others go on at 18:00. In UTC it may be 12:29.
+  const double last_minute = std::floor(second(wanted.TimeEnd) / 60);
+  const bool others_go_on = std::fmod(last_minute, 15) == 14;
+  const TDateTime end = (others_go_on ? last_minute * 60 + 59.999 : second(wanted.TimeEnd)) / 86400;
+  const Sql condition = !across_midnight ? Sql("%s >= ? AND %s <= ?", time, start, time, end)
+                        : others_go_on   ? Sql("%s >= ? OR %s <= ?", time, start, time, end)
+                                         : Sql("%s > ? OR %s < ?", time, start, time, end);
   return wanted.IncludeNullDateTime ? OrWithoutDate(condition, column) : condition;
 }
 

@@ -44,7 +44,7 @@ class StudySearchTest : public WorklistTest {
               {"STUDYDESCRIPTION", "Thorax nativ"},
               {"HL7BILLED", "Y"}});
     AddStudy(2, "P100",
-             {{"STUDYDATETIME", "2024-06-02 23:30"},
+             {{"STUDYDATETIME", "2024-06-02 23:29:30"},
               {"UTCOFFSET", -300},
               {"ACCESSIONNUMBER", "A22"},
               {"STATUSORDER", 110},
@@ -191,6 +191,8 @@ TEST_F(StudySearchTest, EachCriterionFindsItsStudies) {
        {1}},
       {R"({"TimeStart": "1899-12-30T08:00:00", "TimeEnd": "1899-12-30T09:00:00"})", {1}},
       {R"({"TimeStart": "1899-12-30T22:00:00", "TimeEnd": "1899-12-30T06:00:00"})", {2}},
+      {R"({"TimeStart": "1899-12-30T15:00:00", "TimeEnd": "1899-12-30T23:29:00"})", {2}},
+      {R"({"TimeStart": "1899-12-30T09:00:00", "TimeEnd": "1899-12-30T07:59:00"})", {1, 2}},
   };
   for (const auto& [criteria, found] : cases) {
     EXPECT_EQ(Search(Request(criteria)), found) << criteria;
