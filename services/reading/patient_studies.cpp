@@ -17,7 +17,7 @@ constexpr const char* kStudyColumns = R"(
          S.STUDYID, S.PRIORITY, S.ACCESSIONNUMBER, S.INSTITUTIONNAME, S.STATUSORDER,
          S.SCHEDULEDBODYPARTEXAMINED, S.SCHEDULEDMODALITY, S.SCHEDULEDLATERALITY,
          S.SCHEDULEDEXAMROOM, PS.STUDYTIMESTAMP, PS.STUDYDESCRIPTION, PS.STUDYVERSION, PS.COMMENTS,
-         COALESCE(IIF(S.ISBOOKED = 'Y', S.UTCOFFSET, PS.UTCOFFSET), -1) AS UTCOFFSET,
+         COALESCE(IIF(PS.STUDYDATETIME IS NULL, S.UTCOFFSET, PS.UTCOFFSET), -1) AS UTCOFFSET,
          PS.REQPROCEDUREID AS REQPROCEDUREDID,
          PS.CLINICALNOTES, PS.SUSPECTEDDIAGNOSIS, PS.SYMPTOM, PS.PATLOCROOMCODE, PS.PATLOCROOMDESC,
          PS.PATLOCFACILITYCODE, PS.PATLOCCODE, PS.PATLOCDESC, PS.HL7UPDATED, V.STATUS AS STATUSNAME,
@@ -84,7 +84,7 @@ std::unordered_set<int> VisibleStudies(DbClient& db, int patient, const TDetaile
                     latest_prior > 0 && !has_range ? StudyScope::Open : StudyScope::InHand);
   add(studies);
   if (latest_prior > 0) {
-    priors.AddCriteria({"S.STUDYDATETIME <= ?", latest_prior});
+    priors.AddCriteria({"S.STUDYDATETIME <= ? AND S.ISBOOKED IS NULL", latest_prior});
     if (has_range) {
       priors.AddCriteria({"S.STATUSORDER BETWEEN ? AND ?", limits.StatusStart, limits.StatusEnd});
     }

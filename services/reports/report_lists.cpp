@@ -246,7 +246,7 @@ IntArray VisiblePriors(DbClient& db, const TDetailedUser& user, int patient, con
   if (specifier.AccessAllPriorStudies && study_date > 0 && SeesPatient(db, user, patient)) {
     TSQLSelect earlier({"SELECT S.INTERNALSTUDYID FROM WORKLISTDISPLAY S"});
     earlier.AddCriteria(of_patient);
-    earlier.AddCriteria({"S.STUDYDATETIME <= ?", study_date + 1});
+    earlier.AddCriteria({"S.STUDYDATETIME <= ? AND S.ISBOOKED IS NULL", study_date + 1});
     if (specifier.StatusStart > 0 && specifier.StatusEnd >= specifier.StatusStart) {
       earlier.AddCriteria(
           {"S.STATUSORDER + 0 BETWEEN ? AND ?", specifier.StatusStart, specifier.StatusEnd});

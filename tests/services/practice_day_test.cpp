@@ -266,9 +266,12 @@ TEST_F(PracticeDayTest, ABookedExamIsListedOnItsDayUntilItsImagesTellWhenItWasMa
   book(exam, tuesday + 1.9);
   EXPECT_THAT(on(tuesday), ElementsAre(second));
   EXPECT_THAT(on(tuesday + 1), ElementsAre(first));
-  EXPECT_THAT(CoSystemUtilizationService(admin_).GetStudyStatList(today, tuesday + 2, "ALL", "ALL"),
-              IsEmpty())
-      << "nothing has been made";
+  const auto count_made = [&] {
+    return CoSystemUtilizationService(admin_)
+        .GetStudyStatList(today, tuesday + 2, "ALL", "ALL")
+        .size();
+  };
+  EXPECT_EQ(count_made(), 0);
 
   const auto letter = MakePDF("1.2.98.1");
   letter->PatientAttribute.PatientID = patient.PatientID;
@@ -280,6 +283,9 @@ TEST_F(PracticeDayTest, ABookedExamIsListedOnItsDayUntilItsImagesTellWhenItWasMa
   Store(*letter);
   EXPECT_THAT(on(tuesday), ElementsAre(second));
   const std::string of_first = " WHERE INTERNALSTUDYID = " + std::to_string(first);
+  Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 200" + of_first);
+  EXPECT_THAT(on(tuesday + 1), ElementsAre(first));
+  EXPECT_EQ(count_made(), 1) << "without images";
   Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 70" + of_first);
   EXPECT_THAT(on(tuesday + 1), IsEmpty());
   Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 20" + of_first);
@@ -297,6 +303,15 @@ TEST_F(PracticeDayTest, ABookedExamIsListedOnItsDayUntilItsImagesTellWhenItWasMa
   EXPECT_THAT(on(tuesday + 1), ElementsAre(first));
   EXPECT_THAT(on(tuesday), IsEmpty());
   EXPECT_THAT(on(made), ElementsAre(second));
+
+  const auto measured = MakePDF("1.2.98.2");
+  measured->SeriesObjectAttribute.InstanceCreatorUID = "";
+  measured->PatientAttribute = letter->PatientAttribute;
+  measured->StudyAttribute = letter->StudyAttribute;
+  measured->StudyAttribute.StudyInstanceUID = exam.StudyInstanceUID;
+  measured->SeriesAttribute.SeriesInstanceUID = "1.2.98.3";
+  Store(*measured);
+  EXPECT_THAT(on(today), ElementsAre(first)) << "a device has sent nothing else";
 }
 
 TEST_F(PracticeDayTest, UsersWithTheirOwnStudiesOrNoneReadNobodyElsesRecord) {

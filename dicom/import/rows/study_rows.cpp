@@ -371,10 +371,12 @@ bool StudyStep::HasDateOfImport() const {
   return imported.Fetch();
 }
 
-// Whether the object is a letter or the like, kept with an exam that is still to be made. It tells
-// when it was written, or for when the exam was booked then.
+// Whether the object is a letter that users keep with an exam that is still to be made. It tells
+// when it was written, or for when the exam was booked then. Some devices send nothing but a PDF
+// file of what they have measured.
 bool StudyStep::PrecedesExam() const {
-  return row_.IsStored() && row_.IsNull("STUDYDATETIME") && !TellsDose() &&
+  return object_.SeriesObjectAttribute.InstanceCreatorUID() == kInstanceCreatorUID &&
+         row_.IsStored() && row_.IsNull("STUDYDATETIME") &&
          IsOrdered({StoredNumber(row_, "STATUSORDER"), std::nullopt}) && !ShowsExam();
 }
 
