@@ -129,15 +129,18 @@ TStudyQueryInfo GetStudyQueryInfo(const DbStatement& worklist, int client_utc_of
   search.DateTimeZone = static_cast<TDateTimeZone>(worklist["DATETIMEZONE"].AsInteger());
   search.DateTimeUTCNow = NowUTC();
   SetDateRange(search, worklist, client_utc_offset);
+  // Without one of them, hours begin or end at midnight.
   const auto time = [&](const char* column) {
     const DbField& field = worklist[column];
-    if (field.IsNull()) return TDateTime(0);
+    const TDateTime hour = field.IsNull() ? TDateTime(0) : GetTimeOfDay(field.AsDateTime());
     return search.DateTimeZone == TDateTimeZone::dtzLocal
-               ? ConvertTimeToUTC(client_utc_offset, field.AsDateTime())
-               : field.AsDateTime();
+               ? ConvertTimeToUTC(client_utc_offset, hour)
+               : hour;
   };
-  search.TimeStart = time("TIMESTART");
-  search.TimeEnd = time("TIMEEND");
+  if (!worklist["TIMESTART"].IsNull() || !worklist["TIMEEND"].IsNull()) {
+    search.TimeStart = time("TIMESTART");
+    search.TimeEnd = time("TIMEEND");
+  }
   search.SortAscDateTime = flag("SORTASCDATETIME");
   search.IncludeNullDateTime = flag("INCLUDENULLDATETIME");
   return search;

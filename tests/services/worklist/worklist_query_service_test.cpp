@@ -18,6 +18,7 @@
 #include "tests/support/at_once.h"
 #include "tests/support/ct_image.h"
 #include "tests/support/rows.h"
+#include "tests/support/time_zone.h"
 
 namespace station {
 namespace {
@@ -261,6 +262,19 @@ TEST_F(WorklistQueryTest, EachDefinitionFindsItsStudies) {
   }
   AddUserWorklist(admin, "Spoilt", {{"CRITERIA", "S.SEX IS TODAY"}});
   EXPECT_THROW(Open(FrontEnd(), "Spoilt"), EPatientAndStudyQuery);
+}
+
+TEST_F(WorklistQueryTest, HoursBeginOrEndAtTheMidnightOfTheUser) {
+  const TimeZone tokyo("Asia/Tokyo");
+  Execute(
+      "UPDATE PATIENTSTUDY SET UTCOFFSET = 540, STUDYDATETIME ="
+      " DECODE(INTERNALSTUDYID, 1, '2026-01-02 07:00', 2, '2026-01-02 23:00')");
+  const int admin = Number("SELECT USERID FROM USERLIST WHERE USERNAME = 'admin'");
+  const DbParam noon{"TIMESTART", "1899-12-30 12:00"}, until_noon{"TIMEEND", "2026-01-02 12:00"};
+  AddUserWorklist(admin, "Afternoon", {{"DATETIMEZONE", 2}, noon});
+  AddUserWorklist(admin, "Morning", {{"DATETIMEZONE", 2}, until_noon});
+  EXPECT_EQ(Studies(Open(FrontEnd(), "Afternoon")), (Found{2}));
+  EXPECT_EQ(Studies(Open(FrontEnd(), "Morning")), (Found{1}));
 }
 
 TEST_F(WorklistQueryTest, WorklistsFollowWhatGetsAnotherName) {
