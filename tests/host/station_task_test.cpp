@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "contract/login.h"
+#include "database/connection/pools.h"
 #include "foundation/exceptions.h"
 #include "host/channels/http_channel.h"
 #include "host/server_connection.h"
@@ -13,6 +14,7 @@
 #include "tests/host/station_test.h"
 #include "tests/support/eventually.h"
 #include "tests/support/http_server.h"
+#include "tests/support/rows.h"
 
 namespace station {
 namespace {
@@ -27,6 +29,7 @@ std::atomic<bool> held = false;
 
 const StationTask failing{"Test failing", &TConfigSystem::WorklistTaskRefreshInterval,
                           [](const ServiceConnection&) -> bool {
+                            if (!hold) return true;
                             ++failures;
                             throw std::runtime_error("the task fails");
                           },
@@ -48,6 +51,8 @@ TEST_F(StationTaskTest, TasksRepeatWhateverOthersDoUntilTheStationStops) {
   EXPECT_TRUE(Eventually([] { return held.load(); }));
   const int failures_before = failures;
   EXPECT_TRUE(Eventually([&] { return failures > failures_before + 2; }));
+  EXPECT_EQ(ReadRows(*BorrowConnection(*GetADODBPool()), "SELECT LOGENTRY FROM SYSTEMLOG"),
+            "the task fails");
   EXPECT_TRUE(Eventually([] { return steps > 2000; }));
   hold = false;
 
