@@ -73,14 +73,26 @@ bool MayTake(const EditMask& mask, QChar c) {
                              [c](const EditMask::Place& place) { return MayTake(place.takes, c); });
 }
 
+bool IsFilledByUsers(const EditMask::Place& place) {
+  return place.takes != EditMask::Takes::Literal;
+}
+
 // Whether a group of places begins there. The first one doesn't count if it may stay empty: users
 // pass an area code by a separator.
 bool BeginsGroup(const EditMask& mask, int position) {
   const auto& places = mask.Places();
-  const auto first = std::ranges::find_if(
-      places, [](const auto& place) { return place.takes != EditMask::Takes::Literal; });
+  const auto first = std::ranges::find_if(places, IsFilledByUsers);
   if (position <= first - places.begin()) return first == places.end() || first->is_required;
-  return position <= std::ssize(places) && places[position - 1].takes == EditMask::Takes::Literal;
+  return position <= std::ssize(places) && !IsFilledByUsers(places[position - 1]);
+}
+
+// Behind what is filled in, even a literal that belongs to the value only waits for more.
+std::size_t EndOfValue(const EditMask& mask, const std::u32string& shown) {
+  std::size_t end = std::min(shown.size(), mask.Places().size());
+  while (end > 0 && (!IsFilledByUsers(mask.Places()[end - 1]) || shown[end - 1] == mask.Blank())) {
+    --end;
+  }
+  return end;
 }
 
 }  // namespace
@@ -108,12 +120,7 @@ void TZRcxMaskEdit::SetValue(const QString& value) {
 QString TZRcxMaskEdit::Value() const {
   if (!*mask_) return text();
   std::u32string shown = displayText().toStdU32String();
-  // Behind what is filled in, even a literal that belongs to the value only waits for more.
-  std::size_t end = std::min(shown.size(), mask_->Places().size());
-  while (end > 0 && (mask_->Places()[end - 1].takes == EditMask::Takes::Literal ||
-                     shown[end - 1] == mask_->Blank())) {
-    --end;
-  }
+  const std::size_t end = EndOfValue(*mask_, shown);
   if (end == 0 || shown.back() == mask_->Blank()) shown.resize(end);
   return QString::fromStdString(mask_->ValueOf(QString::fromStdU32String(shown).toStdString()));
 }
@@ -127,6 +134,11 @@ void TZRcxMaskEdit::focusInEvent(QFocusEvent* event) {
   const QString value = Value();
   if (mask_ == &simple_ && !Show(extended_, value)) Show(simple_, value);
   QLineEdit::focusInEvent(event);
+  // As edits without a mask do. Qt would leave an old extension behind a new number.
+  const bool is_by_key = event->reason() == Qt::TabFocusReason ||
+                         event->reason() == Qt::BacktabFocusReason ||
+                         event->reason() == Qt::ShortcutFocusReason;
+  if (is_by_key && !value.isEmpty()) selectAll();
 }
 
 void TZRcxMaskEdit::focusOutEvent(QFocusEvent* event) {
@@ -144,6 +156,7 @@ void TZRcxMaskEdit::keyPressEvent(QKeyEvent* event) {
   const bool is_separator = typed.size() == 1 && typed[0].isPrint() && !MayTake(*mask_, typed[0]);
   if (*mask_ && is_separator && BeginsGroup(*mask_, cursorPosition())) return;
   QLineEdit::keyPressEvent(event);
+  if (event->matches(QKeySequence::MoveToEndOfLine)) ReturnToValue();
 }
 
 void TZRcxMaskEdit::contextMenuEvent(QContextMenuEvent* event) {
@@ -161,8 +174,7 @@ void TZRcxMaskEdit::mouseReleaseEvent(QMouseEvent* event) {
   const bool pastes =
       event->button() == Qt::MiddleButton && QGuiApplication::clipboard()->supportsSelection();
   if (!pastes) QLineEdit::mouseReleaseEvent(event);
-  // Behind the last place nothing can be typed.
-  if (*mask_ && Value().isEmpty()) home(false);
+  ReturnToValue();
   if (!pastes) return;
   deselect();
   Paste(QGuiApplication::clipboard()->text(QClipboard::Selection));
@@ -175,6 +187,16 @@ void TZRcxMaskEdit::dropEvent(QDropEvent* event) {
   setCursorPosition(Value().isEmpty() ? 0 : cursorPositionAt(event->position().toPoint()));
   Paste(event->mimeData()->text());
   event->acceptProposedAction();
+}
+
+// Users click behind a number to go on with it. Behind the mask's last place nothing can be typed.
+void TZRcxMaskEdit::ReturnToValue() {
+  if (!*mask_) return;
+  const auto& places = mask_->Places();
+  const std::size_t end = EndOfValue(*mask_, displayText().toStdU32String());
+  const auto next = std::find_if(places.begin() + end, places.end(), IsFilledByUsers);
+  const int position = static_cast<int>(next - places.begin());
+  if (cursorPosition() > position && (end == 0 || !hasSelectedText())) setCursorPosition(position);
 }
 
 // A number may come in any layout. What no place of the mask takes is left out, or digits would be

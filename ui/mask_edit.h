@@ -34,6 +34,7 @@ class TZRcxMaskEdit : public QLineEdit {
   void dropEvent(QDropEvent* event) override;
 
  private:
+  void ReturnToValue();
   void Paste(const QString& text);
   void LeaveOutBlanks();
   // Returns false when the mask would drop a part of the value, which is then shown without a mask.

@@ -301,6 +301,27 @@ TEST_F(MaskEdit, TakesWhatIsTypedFirstAndNumbersInAnyLayout) {
   EXPECT_EQ(type("-123-4567"), "-123-4567") << "without an area code";
 }
 
+TEST_F(MaskEdit, LeavesNothingOfAnOldNumberBehindANewOneAndGoesOnWithIt) {
+  const auto type = [this](const char* digits) {
+    for (; *digits != 0; ++digits) {
+      QKeyEvent key(QEvent::KeyPress, *digits, Qt::NoModifier, QString(*digits));
+      QApplication::sendEvent(&edit, &key);
+    }
+    return edit.Value().toStdString();
+  };
+  edit.SetEditMasks("00000;0;_", "00000-0000;0;_");
+  edit.SetValue("123456789");
+  edit.setFocus(Qt::TabFocusReason);
+  EXPECT_EQ(type("54321"), "54321");
+
+  const QPointF behind(edit.width() - 5, edit.height() / 2.0);
+  for (const auto kind : {QEvent::MouseButtonPress, QEvent::MouseButtonRelease}) {
+    QMouseEvent click(kind, behind, edit.mapToGlobal(behind), Qt::LeftButton, Qt::LeftButton, {});
+    QApplication::sendEvent(&edit, &click);
+  }
+  EXPECT_EQ(type("6789"), "543216789");
+}
+
 TEST_F(MaskEdit, TakesEveryTextWithoutAShortMask) {
   edit.SetEditMasks("", "000");
   edit.setFocus();
