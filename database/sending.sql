@@ -383,9 +383,10 @@ BEGIN
 END^
 
 -- Whether a study is of the kind that a rule names: what was ordered, or else what any of its images are, so that
--- others that come later don't end it. Without those that wait to be routed, it tells what held before them.
+-- others that come later don't end it. Those that wait to be routed count up to LASTWAITING, and those whose files
+-- are still to come don't.
 CREATE OR ALTER FUNCTION IS_OF_KIND (
-  INTERNALSTUDYID INTEGER, MODALITY VARCHAR(16), BODYPART VARCHAR(64), WITHWAITING BOOLEAN)
+  INTERNALSTUDYID INTEGER, MODALITY VARCHAR(16), BODYPART VARCHAR(64), LASTWAITING INTEGER)
 RETURNS BOOLEAN
 AS
 BEGIN
@@ -395,39 +396,23 @@ BEGIN
         LEFT JOIN GENERALSERIES G
           ON G.INTERNALSTUDYID = S.INTERNALSTUDYID
          AND COALESCE(G.MODALITY, '') NOT IN ('AU', 'CADSR', 'DOC', 'HC', 'KO', 'PR', 'SPL', 'SR')
-         AND (:WITHWAITING OR EXISTS(
-                  SELECT 1 FROM SERIESOBJECTS O
-                   WHERE O.SERIESINSTANCEUID = G.SERIESINSTANCEUID
-                     AND NOT EXISTS(SELECT 1 FROM ROUTINGOBJECTQUEUE Q
-                                     WHERE Q.SOPINSTANCEUID = O.SOPINSTANCEUID)))
+         AND EXISTS(SELECT 1 FROM SERIESOBJECTS O
+                     WHERE O.SERIESINSTANCEUID = G.SERIESINSTANCEUID AND O.FILEEXISTS = 'Y'
+                       AND NOT EXISTS(SELECT 1 FROM ROUTINGOBJECTQUEUE Q
+                                       WHERE Q.SOPINSTANCEUID = O.SOPINSTANCEUID
+                                         AND Q.OBJECTID > :LASTWAITING))
        WHERE S.INTERNALSTUDYID = :INTERNALSTUDYID
          AND FITS_RULE(COALESCE(NULLIF(S.SCHEDULEDMODALITY, ''), G.MODALITY), :MODALITY)
          AND FITS_RULE(COALESCE(NULLIF(S.SCHEDULEDBODYPARTEXAMINED, ''), G.BODYPARTEXAMINED), :BODYPART));
-END^
-
--- The objects that came before a study was of the kind that the rule names, which it is by those that wait now.
-CREATE OR ALTER PROCEDURE OBJECTS_BEFORE_RULE (STUDYINSTANCEUID VARCHAR(64), RULEID VARCHAR(64))
-RETURNS (SOPINSTANCEUID VARCHAR(64))
-AS
-BEGIN
-  FOR SELECT O.SOPINSTANCEUID
-        FROM (SELECT S.INTERNALSTUDYID
-                FROM PATIENTSTUDY S JOIN ROUTINGLIST R ON R.RULEID = :RULEID
-               WHERE S.STUDYINSTANCEUID = :STUDYINSTANCEUID
-                 AND NOT IS_OF_KIND(S.INTERNALSTUDYID, R.MODALITY, R.BODYPART, FALSE)) N
-        JOIN GENERALSERIES G ON G.INTERNALSTUDYID = N.INTERNALSTUDYID
-        JOIN SERIESOBJECTS O ON O.SERIESINSTANCEUID = G.SERIESINSTANCEUID AND O.FILEEXISTS = 'Y'
-       WHERE NOT EXISTS(SELECT 1 FROM ROUTINGOBJECTQUEUE Q WHERE Q.SOPINSTANCEUID = O.SOPINSTANCEUID)
-        INTO SOPINSTANCEUID
-  DO SUSPEND;
 END^
 
 -- Where the rules send a study. An empty criterion holds for every study. A rule with hours holds for
 -- studies that begin to arrive within them, and for those to their last image; hours after midnight are
 -- those of the day before, and a day without times is a whole one. When it is sent is the other station's
 -- matter. A study that is still arriving has the status that it will have. One of a patient whose ID the
--- station has made counts as one of its facility's patients.
-CREATE OR ALTER PROCEDURE FIND_ROUTES (STUDYINSTANCEUID VARCHAR(64))
+-- station has made counts as one of its facility's patients. With LASTWAITING 0 it answers where the study
+-- went before the images came that wait now.
+CREATE OR ALTER PROCEDURE FIND_ROUTES (STUDYINSTANCEUID VARCHAR(64), LASTWAITING INTEGER = 2147483647)
 RETURNS (
   RULEID VARCHAR(64), DESTINATIONNAME VARCHAR(72), DESTINATIONTYPE INTEGER, USERNAME VARCHAR(64),
   PRIORITY INTEGER, ROUTEPRIOR CHAR(1))
@@ -443,7 +428,7 @@ BEGIN
         LEFT JOIN GET_DICOMNAME_FOR_STUDYPLAYER(S.INTERNALSTUDYID, 0) A ON 1 = 1
         LEFT JOIN GET_DICOMNAME_FOR_STUDYPLAYER(S.INTERNALSTUDYID, 1) B ON 1 = 1
         JOIN ROUTINGLIST R
-          ON IS_OF_KIND(S.INTERNALSTUDYID, R.MODALITY, R.BODYPART, TRUE)
+          ON IS_OF_KIND(S.INTERNALSTUDYID, R.MODALITY, R.BODYPART, :LASTWAITING)
          AND FITS_RULE(S.INSTITUTIONNAME, R.INSTITUTIONNAME)
          AND FITS_RULE(A.DICOMNAME, R.READINGPHYSICIAN)
          AND FITS_RULE(B.DICOMNAME, R.REFERRINGPHYSICIAN)

@@ -1026,12 +1026,15 @@ TEST_F(SendingTest, ImagesThatMoveWhileOthersAreSentOnGoWhereTheirNewStudyGoes) 
   EXPECT_EQ(Number("SELECT COUNT(*) FROM ROUTINGOBJECTQUEUE"), 0);
 }
 
-TEST_F(SendingTest, ARuleForOnePartOfTheBodySendsTheWholeStudy) {
-  Insert("ROUTINGLIST", {{"ROUTINGRULEID", 1}, {"RULEID", "1"}, {"BODYPART", "CHEST"}});
-  Insert("ROUTINGDESTINATIONMAP", {{"ROUTINGDESTINATIONID", 1},
-                                   {"RULEID", "1"},
-                                   {"DESTINATIONNAME", "Clinic"},
-                                   {"DESTINATIONTYPE", 0}});
+TEST_F(SendingTest, RulesForPartsOfTheBodySendTheWholeStudyOnce) {
+  for (const auto& [rule, part] : {std::pair(1, "CHEST"), {2, "ABDOMEN"}}) {
+    Insert("ROUTINGLIST",
+           {{"ROUTINGRULEID", rule}, {"RULEID", std::to_string(rule)}, {"BODYPART", part}});
+    Insert("ROUTINGDESTINATIONMAP", {{"ROUTINGDESTINATIONID", rule},
+                                     {"RULEID", std::to_string(rule)},
+                                     {"DESTINATIONNAME", "Clinic"},
+                                     {"DESTINATIONTYPE", 0}});
+  }
   for (const auto& [series, part, expected] :
        {std::tuple("2", "PELVIS", 0), {"3", "CHEST", 4}, {"4", "ABDOMEN", 1}}) {
     Insert("GENERALSERIES", {{"SERIESINSTANCEUID", series},
@@ -1041,6 +1044,9 @@ TEST_F(SendingTest, ARuleForOnePartOfTheBodySendsTheWholeStudy) {
     const std::string image = std::string(series) + ".1";
     Insert("SERIESOBJECTS",
            {{"SOPINSTANCEUID", image}, {"SERIESINSTANCEUID", series}, {"FILEEXISTS", "Y"}});
+    Insert("SERIESOBJECTS", {{"SOPINSTANCEUID", image + ".next"},  // still arriving
+                             {"SERIESINSTANCEUID", series},
+                             {"FILEEXISTS", "N"}});
     Insert("ROUTINGOBJECTQUEUE", {{"SOPINSTANCEUID", image}, {"STUDYINSTANCEUID", Uid(1)}});
     RouteObjects(ServerConnection());
     EXPECT_EQ(Number("SELECT COUNT(*) FROM TRANSMITLIST"), expected) << part;
