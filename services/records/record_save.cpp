@@ -303,31 +303,6 @@ std::vector<std::string> FindFollowers(DbClient& db, int study, const std::strin
   return followers;
 }
 
-// A series that moves to a study with a date has got that one's UTC offset, else it keeps its own.
-constexpr const char* kFirstImagesSql = R"(
-  MERGE INTO PATIENTSTUDY S
-  USING (SELECT COALESCE(G.SERIESDATETIME, F.STUDYDATETIME) AS MADE, F.UTCOFFSET
-           FROM PATIENTSTUDY F JOIN GENERALSERIES G ON G.SERIESINSTANCEUID = ?
-          WHERE F.INTERNALSTUDYID = ?) I
-     ON S.INTERNALSTUDYID = ? AND S.IMAGESSINCE IS NULL
-  WHEN MATCHED THEN UPDATE SET
-    IMAGESSINCE = UTC_NOW(), STUDYDATETIME = COALESCE(I.MADE, S.STUDYDATETIME),
-    UTCOFFSET = IIF(S.STUDYDATETIME IS NULL, I.UTCOFFSET, S.UTCOFFSET))";
-
-// An exam that was planned is made when images come, also if they had been sent for another one.
-void CompleteOrder(DbClient& db, int study, int former_study, const std::string& series,
-                   const StudyEditor& editor) {
-  const auto complete =
-      Value<int>(db, {"SELECT STATUS_WITH_IMAGES(S.INTERNALSTUDYID, NULL)"
-                      " FROM PATIENTSTUDY S WHERE S.INTERNALSTUDYID = ?"
-                      " AND EXISTS(SELECT 1 FROM SERIESOBJECTS O"
-                      " WHERE O.SERIESINSTANCEUID = ? AND SHOWS_EXAM(O.SOPCLASSUID))",
-                      study, series});
-  if (!complete) return;
-  Execute(db, {kFirstImagesSql, series, former_study, study});
-  ChangeStudies(db, {study}, {"STATUSORDER", *complete}, editor, ChangeTo::AtLeastValue);
-}
-
 }  // namespace
 
 ShownForms& FormsOf(const TPatientRecord&) {
@@ -537,8 +512,12 @@ std::string SaveSeriesRecord(DbClient& db, TSeriesRecord series, const StudyEdit
           {"SELECT HOLDS_SIGNED(CAST(? AS VARCHAR(64))) FROM RDB$DATABASE", row.SeriesInstanceUID});
       Call(db, "REOPEN_WITHOUT_REPORT",
            {{"STUDY", stored->InternalStudyID}, {"WASSIGNED", was_signed}});
-      CompleteOrder(db, series.InternalStudyID, stored->InternalStudyID, row.SeriesInstanceUID,
-                    editor);
+      Call(db, "COMPLETE_WITH_SERIES",
+           {{"STUDY", series.InternalStudyID},
+            {"FORMERSTUDY", stored->InternalStudyID},
+            {"SERIESINSTANCEUID", row.SeriesInstanceUID},
+            {"USERNAME", editor.user_name},
+            {"SESSIONGUID", editor.session_guid}});
       Call(db, "REOPEN_WITHOUT_IMAGES",
            {{"STUDY", stored->InternalStudyID}, {"SESSIONGUID", editor.session_guid}});
       for (const std::string& uid :

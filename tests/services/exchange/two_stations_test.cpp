@@ -5,6 +5,7 @@
 
 #include "contract/db_regeneration_service.h"
 #include "contract/object_storage_service.h"
+#include "contract/patient_study_series_record_service.h"
 #include "contract/reportinfo.h"
 #include "contract/sign_report_service.h"
 #include "data/dicomtypes/dicom_dates.h"
@@ -499,6 +500,42 @@ TEST_F(TwoStationsTest, WhatWaitsForASeriesGoesWithItToAnotherPatientsStudy) {
             "1.2.1.1 P2 SMITH 1; 1.2.1.2 P1 SMITH 1; 1.2.2.1 P2 SMITH 1; 1.2.3.1 P4 SMITH 2;"
             " 1.2.3.2 P3 SMITH 1; 1.2.4.1 P3 SMITH 1; 1.2.4.2 P4 SMITH 1");
   EXPECT_EQ(first_.Read(series), second_.Read(series));
+}
+
+// Messages have told both of the orders.
+TEST_F(TwoStationsTest, AnOrderWaitsOrIsToBeReadAtBothWhenItsImagesAreMoved) {
+  for (ServedStation* station : {&first_, &second_}) {
+    station->Change(
+        "INSERT INTO PATIENTMODULE (PATIENTID, ISSUEROFPATIENTID, FAMILYNAME, HL7UPDATED)"
+        " VALUES ('P1', 'HOSPITAL', 'DOE', 'Y')");
+    for (const char* number : {"1", "2"}) {
+      station->Change(
+          std::string("INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, PATIENTID, ISSUEROFPATIENTID,"
+                      " STATUSORDER) VALUES ('1.2.") +
+          number + "', 'P1', 'HOSPITAL', 20)");
+    }
+  }
+  first_.Start();
+  second_.Start();
+  Store(first_, {.PatientID = "P1", .StudyInstanceUID = "1.2.1", .SeriesInstanceUID = "1.2.1.1"});
+  Settle();
+  const char* statuses = "SELECT STATUSORDER FROM PATIENTSTUDY ORDER BY STUDYINSTANCEUID";
+  for (const auto& [study, expected] : {std::pair(2, "20; 120"), {1, "120; 20"}}) {
+    const auto move = [&](CoPatientStudySeriesRecordService& records) {
+      TSeriesRecord series = *records.GetSeriesRecordWithSeriesUID("1.2.1.1");
+      series.InternalStudyID = study;
+      records.SaveAndReturnUpdatedSeriesRecord(series, 1, "");
+      return true;
+    };
+    EXPECT_TRUE(first_.Ask<CoPatientStudySeriesRecordService>(move));
+    Settle();
+    first_.Stop(SIGTERM);
+    second_.Stop(SIGTERM);
+    EXPECT_EQ(first_.Read(statuses), expected);
+    EXPECT_EQ(second_.Read(statuses), expected);
+    first_.Start();
+    second_.Start();
+  }
 }
 
 // The other one reads the exams one by one. Lists show what lies in the first exam of a group.
