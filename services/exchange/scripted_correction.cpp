@@ -1,7 +1,7 @@
 #include "services/exchange/scripted_correction.h"
 
+#include <algorithm>
 #include <memory>
-#include <optional>
 #include <vector>
 
 #include "dcmtk/dcmdata/dctk.h"
@@ -16,22 +16,29 @@
 namespace station {
 namespace {
 
-// One of another class than those, each between two backslashes.
-constexpr const char* kNextSql = R"(
-  SELECT FIRST 1 SOPINSTANCEUID, SOPCLASSUID, VOLUMEID, LOCALFILEID
-    FROM SERIESOBJECTS
-   WHERE SERIESINSTANCEUID = ? AND FILEEXISTS = 'Y'
-     AND POSITION('\' || SOPCLASSUID || '\' IN ?) = 0)";
+// The last and the first one of each class: some series begin with images of another kind.
+constexpr const char* kObjectsSql = R"(
+  SELECT SOPINSTANCEUID, SOPCLASSUID, VOLUMEID, LOCALFILEID
+    FROM (SELECT SOPINSTANCEUID, SOPCLASSUID, VOLUMEID, LOCALFILEID,
+                 ROW_NUMBER() OVER (PARTITION BY SOPCLASSUID
+                                    ORDER BY OBJECTNUMBER, SOPINSTANCEUID) AS FROMFIRST,
+                 ROW_NUMBER() OVER (PARTITION BY SOPCLASSUID
+                                    ORDER BY OBJECTNUMBER DESC, SOPINSTANCEUID DESC) AS FROMLAST
+            FROM SERIESOBJECTS
+           WHERE SERIESINSTANCEUID = ? AND FILEEXISTS = 'Y')
+   WHERE FROMFIRST = 1 OR FROMLAST = 1
+   ORDER BY FROMLAST)";
 
 struct Stored {
   std::string uid, sop_class, volume_id, file;
 };
 
-std::optional<Stored> FindNext(DbClient& db, const std::string& series,
-                               const std::string& classes) {
-  OpenQuery row(db, {kNextSql, series, classes});
-  if (!row.Fetch()) return std::nullopt;
-  return Stored{row[0].AsString(), row[1].AsString(), row[2].AsString(), row[3].AsString()};
+std::vector<Stored> FindObjects(DbClient& db, const std::string& series) {
+  std::vector<Stored> objects;
+  for (OpenQuery row(db, {kObjectsSql, series}); row.Fetch();) {
+    objects.push_back({row[0].AsString(), row[1].AsString(), row[2].AsString(), row[3].AsString()});
+  }
+  return objects;
 }
 
 // Without its file, an object still has what the database knows of it.
@@ -84,14 +91,10 @@ bool PassAsImages(DbClient& db, const std::string& script, TZRDicomObject& info,
   if (script.empty() || script.find(TZRDicomParentInfo::kSOPClassUID) != script.npos) {
     return PassWithFormerPatients(info, pass);
   }
-  const std::string series = info.SeriesAttribute.SeriesInstanceUID();
-  std::string classes = "\\";
-  while (const auto stored = FindNext(db, series, classes)) {
-    if (PassAs(db, *stored, info, pass)) return true;
-    classes += stored->sop_class + '\\';
-  }
-  const bool has_objects = classes.size() > 1;
-  return !has_objects && PassWithFormerPatients(info, pass);
+  const auto objects = FindObjects(db, info.SeriesAttribute.SeriesInstanceUID());
+  if (objects.empty()) return PassWithFormerPatients(info, pass);
+  return std::ranges::any_of(objects,
+                             [&](const Stored& stored) { return PassAs(db, stored, info, pass); });
 }
 
 }  // namespace station

@@ -216,9 +216,13 @@ TEST_F(ObjectStorageTest, CorrectionsDontTellWhomAScriptHides) {
 // Which choose them by what they are or where they come from. No correction tells that.
 TEST_F(ObjectStorageTest, CorrectionsPassTheScriptsThatTheirImagesPass) {
   AddReplica("OTHER");
-  const auto image = ct_.Make();
+  const auto scout = ct_.Make(), image = CTImage{.InstanceNumber = 2}.Make();
   image->DicomInfo().SetTagStr({0x0008, 0x1010}, "CT1");
-  Store(*image);
+  const auto store = [&] {
+    Store(*scout);
+    Store(*image);
+  };
+  store();
   Execute("UPDATE PATIENTMODULE SET FAMILYNAME = 'SMITH'");
   const Binary told = TellOf(ct_.SeriesInstanceUID);
   for (const auto& [tag, condition, name] :
@@ -231,7 +235,7 @@ TEST_F(ObjectStorageTest, CorrectionsPassTheScriptsThatTheirImagesPass) {
         std::string("var S: string; O: TZRDicomObjectScriptable; begin O := MyDicomObject;") +
         " O.ReadTagString(" + tag + ", S); " + condition + " O.SetSkipObject(True) end.";
     ForgetAll();
-    Store(*image);
+    store();
     Execute("UPDATE RECEIVESERVICE SET CUSTOMSCRIPT = :SCRIPT", {{"SCRIPT", script}});
     Answer(told);
     EXPECT_EQ(Stored("SELECT FAMILYNAME FROM PATIENTMODULE"), name) << "received by " << script;
