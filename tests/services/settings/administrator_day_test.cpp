@@ -656,6 +656,10 @@ TEST_F(AdministratorDayTest, TwoUsersBecomeOneAndNothingOfEitherIsLost) {
       "INSERT INTO ROLEWORKLIST (ROLEID, WORKLISTNAME, CRITERIA)"
       " SELECT FIRST 1 ROLEID, 'Read by smyth', '(S.READPHYUSERID = " +
       of_old + ")' FROM ROLELIST");
+  Execute(
+      "UPDATE USERLIST SET FAXNUMBER = '1', AUTOFAXLIST = 'APPROVED', EMAIL = 'old',"
+      " AUTOEMAILLIST = 'APPROVED', CITY = 'Old' WHERE USERNAME = 'smyth'");
+  Execute("UPDATE USERLIST SET FAXNUMBER = '', EMAIL = 'new' WHERE USERNAME = 'smith'");
   CoUserUpdateService users(admin);
   EXPECT_THAT(users.ScheduleMergeOperation(smith, smith).ErrorMessage,
               HasSubstr("Two different users"));
@@ -675,6 +679,11 @@ TEST_F(AdministratorDayTest, TwoUsersBecomeOneAndNothingOfEitherIsLost) {
   EXPECT_FALSE(users.UpdateOperationsExist());
 
   EXPECT_EQ(Number("SELECT COUNT(*) FROM USERLIST WHERE USERNAME = 'smyth'"), 0);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM USERLIST WHERE USERNAME = 'smith' AND FAXNUMBER = '1'"
+                   " AND AUTOFAXLIST = 'APPROVED' AND EMAIL = 'new'"
+                   " AND COALESCE(AUTOEMAILLIST, '') = '' AND CITY = 'Old'"),
+            1)
+      << "reports go on reaching the user";
   EXPECT_THAT(Presets(LogIn("smith")), testing::UnorderedElementsAre("Bone", "Lung"));
   EXPECT_EQ(Number("SELECT COUNT(*) FROM CONFIG WHERE USERNAME = 'smith'"
                    " AND STRVALUE IN ('blue', 'big')"),
