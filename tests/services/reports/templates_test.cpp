@@ -9,6 +9,7 @@
 namespace station {
 namespace {
 
+using ::testing::ElementsAre;
 using ::testing::HasSubstr;
 using ::testing::IsEmpty;
 using ::testing::SizeIs;
@@ -189,6 +190,27 @@ TEST_F(TemplateTest, IsOfferedForItsProcedureUnderAnotherCode) {
   Execute("UPDATE PATIENTSTUDY SET INSTITUTIONNAME = 'WARD'");
   Insert("FACILITIES", {{"FACILITYNAME", "WARD"}, {"ISSUEROFPATIENTID", "HOSPITAL"}});
   EXPECT_THAT(templates.GetTemplatesForStudy(kStudy, 0, true, true), SizeIs(1));
+}
+
+TEST_F(TemplateTest, IsOfferedWhileTheExamHasOneOfItsStatuses) {
+  TTemplateInfo addendum = Template("Addendum", "a.rtf"), letter = Template("Letter", "b.rtf");
+  addendum.FromStatusOrder = 200;
+  letter.FromStatusOrder = 120;
+  letter.ToStatusOrder = 180;
+  ASSERT_THAT(Post(admin_, {addendum, letter, Template("Any", "c.rtf")}).saved, SizeIs(3));
+  const auto offered = [&](int status) {
+    Execute("UPDATE PATIENTSTUDY SET STATUSORDER = " + std::to_string(status));
+    std::vector<std::string> names;
+    for (const TTemplateSummaryInfo& each :
+         CoTemplateManagerService(admin_).GetTemplatesForStudy(kStudy, 0, true, true)) {
+      names.push_back(each.TemplateName);
+    }
+    return names;
+  };
+  EXPECT_THAT(offered(100), ElementsAre("Any"));
+  EXPECT_THAT(offered(120), ElementsAre("Letter", "Any"));
+  EXPECT_THAT(offered(180), ElementsAre("Letter", "Any"));
+  EXPECT_THAT(offered(200), ElementsAre("Addendum", "Any"));
 }
 
 TEST_F(TemplateTest, ACodeOfTwoSystemsDoesntMultiplyWhenItIsSavedAgain) {
