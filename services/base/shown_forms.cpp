@@ -161,6 +161,34 @@ const Identity* FindNamed(const Record& form, const Member& member) {
   return identity && identity->name ? identity : nullptr;
 }
 
+// Returns the same entry in whichever list of this kind the form has it.
+const Record* FindAnywhere(const Record& form, const Member& list, const RecordPointer& entry) {
+  for (const Member& member : form.type().members) {
+    const Identity* const identity = FindNamed(form, member);
+    if (!identity) continue;
+    const Records& entries = In<RecordList>(form, member).Elements();
+    if (&member == &list) return Find(*identity, entries, entry);
+    for (const RecordPointer& owner : entries) {
+      const Record* const found = owner.Get() ? FindAnywhere(*owner.Get(), list, entry) : nullptr;
+      if (found) return found;
+    }
+  }
+  return nullptr;
+}
+
+// Others may have changed a room that the form has moved to another department.
+void MergeMoved(Record& part, const Record& shown, const Record& stored) {
+  for (const Member& member : part.type().members) {
+    if (!FindNamed(part, member)) continue;
+    for (const RecordPointer& entry : In<RecordList>(part, member).Elements()) {
+      if (!entry.Get()) continue;
+      const Record* const before = FindAnywhere(shown, member, entry);
+      if (before) MergeMembers(before, FindAnywhere(stored, member, entry), *entry.Get());
+      MergeMoved(*entry.Get(), shown, stored);
+    }
+  }
+}
+
 }  // namespace
 
 ShownForms::NewEntries ShownForms::FindKeys(Record& form, const NewEntries& known,
@@ -313,6 +341,7 @@ void ShownForms::Update(const std::string& session, Record& form, const Record& 
       Merge(form, shown, stored, member);
     }
   }
+  MergeMoved(form, shown, stored);
 }
 
 void ShownForms::Update(const std::string& session, RecordList& forms, const RecordList& stored) {

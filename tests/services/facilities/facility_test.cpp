@@ -499,6 +499,29 @@ TEST_F(FacilityTest, DepartmentsAreCopiedFromAnotherFacility) {
   EXPECT_THAT(stored.ResourceInfoList, SizeIs(1));
 }
 
+TEST_F(FacilityTest, ARoomThatMovesKeepsTheNameThatAColleagueHasGivenIt) {
+  TFacilityInfo east = Add("EAST");
+  TDepartmentInfo cardiology;
+  cardiology.DepartmentName = "CARDIOLOGY";
+  cardiology.InternalDepartmentID = -1;
+  east.DepartmentList.Add(cardiology);
+  ASSERT_EQ(facilities_.UpdateFacility(east, true, false).ErrorMessage, "");
+  east = facilities_.GetFacility(east.InternalFacilityID);
+
+  CoFacilityInfoService colleague(LogIn(TestDatabase::kAdministrator));
+  TFacilityInfo newer = colleague.GetFacility(east.InternalFacilityID);
+  TRoomList& rooms = newer.DepartmentList[1].RoomList;
+  std::swap(rooms[0].Room, rooms[1].Room);
+  ASSERT_EQ(colleague.UpdateFacility(newer, true, false).ErrorMessage, "");
+
+  east.DepartmentList[0].RoomList.Add(east.DepartmentList[1].RoomList[0]);
+  east.DepartmentList[1].RoomList.Delete(0);
+  ASSERT_EQ(facilities_.UpdateFacility(east, true, false).ErrorMessage, "");
+  east = facilities_.GetFacility(east.InternalFacilityID);
+  EXPECT_EQ(east.DepartmentList[0].RoomList[0].Room, "2");
+  EXPECT_EQ(east.DepartmentList[1].RoomList[0].Room, "1");
+}
+
 TEST_F(FacilityTest, ManyRoomsAreSavedAtOnce) {
   TFacilityInfo clinic = Add("CLINIC");
   clinic.TemplateStream = {};
