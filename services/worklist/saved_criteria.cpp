@@ -64,6 +64,7 @@ struct Column {
   bool is_date = false;
   // Of a person, a body part, a facility or an exam. Images bring it as their device writes it.
   bool is_name = false;
+  bool is_in_capitals = false;  // however users type it
 
   // What constants are compared with.
   Sql Value() const {
@@ -74,8 +75,8 @@ struct Column {
 constexpr Column kColumns[] = {
     {"S.SCHEDULEDMODALITY", true},
     {.sql = "S.SCHEDULEDBODYPARTEXAMINED", .generous = true, .is_name = true},
-    {"S.PATIENTID", true},
-    {"S.ISSUEROFPATIENTID", true},
+    {.sql = "S.PATIENTID", .generous = true, .is_in_capitals = true},
+    {.sql = "S.ISSUEROFPATIENTID", .generous = true, .is_in_capitals = true},
     {.sql = "S.FAMILYNAME", .generous = true, .is_name = true},
     {.sql = "S.GIVENNAME", .generous = true, .is_name = true},
     {"S.ACCESSIONNUMBER", true},
@@ -83,7 +84,7 @@ constexpr Column kColumns[] = {
     {"S.SCHEDULEDLATERALITY", true},
     {"S.LOCATION", true, nullptr, "PATLOCDESC"},
     {"S.ROOM", true, nullptr, "PATLOCROOMDESC"},
-    {"S.SEX", true},
+    {.sql = "S.SEX", .generous = true, .is_in_capitals = true},
     {"S.ACCOUNTSTATUS", true},
     {"S.LANGUAGE", true},
     {"S.FINANCIALTYPE", true},
@@ -284,10 +285,10 @@ class CriteriaReader {
 
   Condition Comparison() {
     if (reader_.kind() != Reader::Kind::Word) {
-      const DbValue value = Constant();
+      const std::string value = Constant();
       const SqlName comparison = Operator();
       const Column& column = ReadColumn();
-      return OfValue(column, {"? %s %s", value, comparison, column.Value()});
+      return OfValue(column, {"? %s %s", AsStored(column, value), comparison, column.Value()});
     }
     const Column& column = ReadColumn();
     if (reader_.Accept("IS")) {
@@ -296,25 +297,25 @@ class CriteriaReader {
     }
     const SqlName negation = reader_.Accept("NOT") ? SqlName("NOT ") : SqlName("");
     if (reader_.Accept("IN")) {
-      return OfValue(column, {"%s %sIN %s", column.Value(), negation, Constants()});
+      return OfValue(column, {"%s %sIN %s", column.Value(), negation, Constants(column)});
     }
     if (reader_.Accept("LIKE")) return OfValue(column, Like(column, negation));
     if (reader_.Accept("CONTAINING")) {
-      return OfValue(column, {"%s %sCONTAINING ?", column.Value(), negation, Constant()});
+      return OfValue(column, {"%s %sCONTAINING ?", column.Value(), negation, Constant(column)});
     }
     if (reader_.Accept("STARTING") || reader_.Accept("STARTS")) {
       reader_.Accept("WITH");
-      return OfValue(column, {"%s %sSTARTING WITH ?", column.Value(), negation, Constant()});
+      return OfValue(column, {"%s %sSTARTING WITH ?", column.Value(), negation, Constant(column)});
     }
     if (reader_.Accept("BETWEEN")) {
-      const DbValue lowest = Constant();
+      const DbValue lowest = Constant(column);
       reader_.Expect("AND");
       return OfValue(column,
-                     {"%s %sBETWEEN ? AND ?", column.Value(), negation, lowest, Constant()});
+                     {"%s %sBETWEEN ? AND ?", column.Value(), negation, lowest, Constant(column)});
     }
     if (!negation.Text().empty()) reader_.Fail();
     const SqlName comparison = Operator();
-    const DbValue value = Constant();
+    const DbValue value = Constant(column);
     if (comparison.Text() == "<>" && IsGenerous(column)) {
       Join(column);
       // An insurance that has ended leaves a row without a payer, too.
@@ -359,8 +360,7 @@ class CriteriaReader {
 
   Sql Like(const Column& column, SqlName negation) {
     if (reader_.kind() != Reader::Kind::Text) reader_.Fail();
-    std::string pattern = reader_.token();
-    reader_.Next();
+    std::string pattern = Constant(column);
     if (!negation.Text().empty() || !IsGenerous(column) || pattern.starts_with('%')) {
       return {"%s %sLIKE ?", column.Value(), negation, DbValue(pattern)};
     }
@@ -394,20 +394,24 @@ class CriteriaReader {
   }
 
   // The database reads a number from its text where it needs one.
-  DbValue Constant() {
+  std::string Constant() {
     if (reader_.kind() != Reader::Kind::Text && reader_.kind() != Reader::Kind::Number) {
       reader_.Fail();
     }
-    DbValue value = reader_.token();
+    std::string value = reader_.token();
     reader_.Next();
     return value;
   }
+  static std::string AsStored(const Column& column, const std::string& constant) {
+    return column.is_in_capitals ? ZRUpperCase(constant) : constant;
+  }
+  std::string Constant(const Column& column) { return AsStored(column, Constant()); }
 
-  Sql Constants() {
-    std::vector<DbValue> values;
+  Sql Constants(const Column& column) {
+    std::vector<std::string> values;
     reader_.Expect("(");
     do {
-      values.push_back(Constant());
+      values.push_back(Constant(column));
     } while (reader_.Accept(","));
     reader_.Expect(")");
     return InList(values);

@@ -235,6 +235,7 @@ TEST_F(WorklistQueryTest, EachDefinitionFindsItsStudies) {
       {{{"CRITERIA", "S.FAMILYNAME = 'St. M. Jones'"}}, {2, 3}},
       {{{"CRITERIA", "S.SCHEDULEDBODYPARTEXAMINED = 'HEAD'"}}, {1}},
       {{{"CRITERIA", "S.INSTITUTIONNAME = 'East'"}}, {1}},
+      {{{"CRITERIA", "(S.PATIENTID LIKE 'p1%') OR (S.ISSUEROFPATIENTID IN ('Town'))"}}, {1}},
       {{{"CRITERIA", "(S.PROCCODENAME IS NULL) AND (S.INSURANCEPAYER IS NULL)"}}, {1, 2, 3}},
       {{{"CRITERIA", "S.BIRTHDATE IS YESTERDAY"}}, {1}},
       {{{"CRITERIA", "NOT S.STUDYDATETIME IS LAST 7 DAYS"}}, {}},
