@@ -144,7 +144,8 @@ void TZRcxMaskEdit::focusInEvent(QFocusEvent* event) {
 void TZRcxMaskEdit::focusOutEvent(QFocusEvent* event) {
   const bool stays_in_window =
       event->reason() != Qt::PopupFocusReason && event->reason() != Qt::ActiveWindowFocusReason;
-  if (stays_in_window && !Value().isEmpty()) LeaveOutBlanks();
+  // Without blanks, a number that lacks a digit could pass for another one.
+  if (stays_in_window && !Value().isEmpty() && (!*mask_ || IsValid())) LeaveOutBlanks();
   QLineEdit::focusOutEvent(event);
 }
 
@@ -153,6 +154,7 @@ void TZRcxMaskEdit::keyPressEvent(QKeyEvent* event) {
   // The cursor has passed the mask's ")" already when a hyphen follows "555". Qt would go on behind
   // the next hyphen, and leave out the places before it.
   const QString typed = event->text();
+  if (typed == "+") MakeRoomForCallingCode();
   const bool is_separator = typed.size() == 1 && typed[0].isPrint() && !MayTake(*mask_, typed[0]);
   if (*mask_ && is_separator && BeginsGroup(*mask_, cursorPosition())) return;
   QLineEdit::keyPressEvent(event);
@@ -199,10 +201,17 @@ void TZRcxMaskEdit::ReturnToValue() {
   if (cursorPosition() > position && (end == 0 || !hasSelectedText())) setCursorPosition(position);
 }
 
+// The mask has no place for it, and would make another number of "+49 89 1234567".
+void TZRcxMaskEdit::MakeRoomForCallingCode() {
+  const bool begins = Value().isEmpty() || selectedText() == displayText();
+  if (*mask_ && begins && !isReadOnly() && !MayTake(*mask_, '+')) Show(none_, {});
+}
+
 // A number may come in any layout. What no place of the mask takes is left out, or digits would be
 // lost behind it.
 void TZRcxMaskEdit::Paste(const QString& text) {
   if (isReadOnly()) return;
+  if (text.trimmed().startsWith('+')) MakeRoomForCallingCode();
   if (!*mask_) return insert(text);
   QString taken;
   std::ranges::copy_if(text, std::back_inserter(taken),
@@ -214,8 +223,13 @@ void TZRcxMaskEdit::Paste(const QString& text) {
 void TZRcxMaskEdit::LeaveOutBlanks() {
   const QString value = Value();
   const QString compact = QString(value).remove(' ');
+  // Users correct numbers that came with images in the layout that these have there.
+  QString bare = compact;
+  for (const EditMask::Place& place : extended_.Places()) {
+    if (!*mask_ && isModified() && !IsFilledByUsers(place)) bare.remove(QChar(place.literal));
+  }
   for (const EditMask* mask : {&simple_, &extended_}) {
-    for (const QString& text : {compact, value}) {
+    for (const QString& text : {compact, value, bare}) {
       if (mask->Fits(text.toStdString()) && Show(*mask, text)) return;
     }
   }

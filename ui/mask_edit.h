@@ -35,6 +35,7 @@ class TZRcxMaskEdit : public QLineEdit {
 
  private:
   void ReturnToValue();
+  void MakeRoomForCallingCode();
   void Paste(const QString& text);
   void LeaveOutBlanks();
   // Returns false when the mask would drop a part of the value, which is then shown without a mask.

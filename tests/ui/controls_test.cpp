@@ -202,6 +202,14 @@ class MaskEdit : public testing::Test {
     other.setFocus();
   }
 
+  std::string Type(const std::string& text) {
+    for (const char c : text) {
+      QKeyEvent key(QEvent::KeyPress, c, Qt::NoModifier, QString(c));
+      QApplication::sendEvent(&edit, &key);
+    }
+    return edit.Value().toStdString();
+  }
+
   QWidget form;
   TZRcxMaskEdit edit;
   QLineEdit other;
@@ -262,11 +270,7 @@ TEST_F(MaskEdit, TakesWhatIsTypedFirstAndNumbersInAnyLayout) {
     edit.SetValue({});
     other.setFocus();
     edit.setFocus();  // without a click, which would put the cursor in front
-    for (const char c : text) {
-      QKeyEvent key(QEvent::KeyPress, c, Qt::NoModifier, QString(c));
-      QApplication::sendEvent(&edit, &key);
-    }
-    return edit.Value().toStdString();
+    return Type(text);
   };
   EXPECT_EQ(type("5551234567"), "5551234567");
   EXPECT_EQ(type("(555) 123-4567"), "5551234567");
@@ -301,25 +305,46 @@ TEST_F(MaskEdit, TakesWhatIsTypedFirstAndNumbersInAnyLayout) {
   EXPECT_EQ(type("-123-4567"), "-123-4567") << "without an area code";
 }
 
+TEST_F(MaskEdit, MakesNoOtherNumberOfOneThatTheMaskDoesNotTake) {
+  for (const bool is_pasted : {false, true}) {
+    edit.SetValue("5551234567");
+    edit.setFocus(Qt::TabFocusReason);
+    QGuiApplication::clipboard()->setText("+49 89 1234567");
+    QKeyEvent paste(QEvent::KeyPress, Qt::Key_V, Qt::ControlModifier);
+    is_pasted ? void(QApplication::sendEvent(&edit, &paste)) : void(Type("+49 89 1234567"));
+    other.setFocus();
+    EXPECT_EQ(edit.Value(), "+49 89 1234567");
+    EXPECT_FALSE(edit.IsValid());
+  }
+
+  edit.SetValue("555123456789");
+  edit.setFocus();
+  edit.setCursorPosition(7);
+  edit.backspace();
+  other.setFocus();
+  EXPECT_FALSE(edit.IsValid()) << "a digit is missing, which the extension doesn't replace";
+
+  edit.SetValue("(555) 123-4568");  // as a device has sent it
+  edit.setFocus();
+  edit.end(false);
+  edit.backspace();
+  EXPECT_EQ(Type("7"), "(555) 123-4567");
+  other.setFocus();
+  EXPECT_EQ(edit.Value(), "5551234567");
+}
+
 TEST_F(MaskEdit, LeavesNothingOfAnOldNumberBehindANewOneAndGoesOnWithIt) {
-  const auto type = [this](const char* digits) {
-    for (; *digits != 0; ++digits) {
-      QKeyEvent key(QEvent::KeyPress, *digits, Qt::NoModifier, QString(*digits));
-      QApplication::sendEvent(&edit, &key);
-    }
-    return edit.Value().toStdString();
-  };
   edit.SetEditMasks("00000;0;_", "00000-0000;0;_");
   edit.SetValue("123456789");
   edit.setFocus(Qt::TabFocusReason);
-  EXPECT_EQ(type("54321"), "54321");
+  EXPECT_EQ(Type("54321"), "54321");
 
   const QPointF behind(edit.width() - 5, edit.height() / 2.0);
   for (const auto kind : {QEvent::MouseButtonPress, QEvent::MouseButtonRelease}) {
     QMouseEvent click(kind, behind, edit.mapToGlobal(behind), Qt::LeftButton, Qt::LeftButton, {});
     QApplication::sendEvent(&edit, &click);
   }
-  EXPECT_EQ(type("6789"), "543216789");
+  EXPECT_EQ(Type("6789"), "543216789");
 }
 
 TEST_F(MaskEdit, TakesEveryTextWithoutAShortMask) {
