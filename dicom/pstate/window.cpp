@@ -72,10 +72,15 @@ std::optional<TZRVOIWindow> TZRPSAttribute::VOIWindow() const {
   return window;
 }
 
+// An image whose values all lie between 0 and 1, say, needs windows that are narrower than 1.
+static double NarrowestWindow(const TZRDicomImage* image, int frame) {
+  return image ? std::min(std::abs(image->ImageAttribute.Rescale(frame).Slope), 1.0) : 1;
+}
+
 void TZRPSAttribute::SetVOIWindow(const NewVOIWindow& window) {
   constexpr char kRefusal[] = "Cannot set VOI window to presentation state";
   if (!std::isfinite(window.Center) || !std::isfinite(window.Width)) throw EPSException(kRefusal);
-  const double width = std::max(window.Width, 1.0);
+  const double width = std::max(window.Width, NarrowestWindow(image_.get(), frame_));
 
   const quennic::DVPSSoftcopyVOI* current = State()->getCurrentSoftcopyVOI();
   if (current && current->lookupTable() && !window.IgnoreVOILUT) {
@@ -102,8 +107,9 @@ void TZRPSAttribute::SetVOIWindow(const NewVOIWindow& window) {
     }
     const std::string explanation =
         window.Explanation.empty() && current ? current->explanation() : window.Explanation;
-    const std::string function =
+    std::string function =
         current && current->window() ? current->window()->function : std::string();
+    if (width < 1 && function != "SIGMOID") function = "LINEAR_EXACT";  // others begin at 1
     return state
         .setVOIWindow({window.Center, width, explanation, function}, images, /*always_new=*/true,
                       static_cast<quennic::Applicability>(window.Applicability))

@@ -444,6 +444,18 @@ TEST_F(PictureTest, TheMouseChangesWindowAndArea) {
   EXPECT_EQ(owner_.Commands.back(), std::pair(CommandState::Completed, std::string("Zoom")));
 }
 
+TEST_F(PictureTest, TheMouseFollowsValuesBetweenZeroAndOne) {
+  const auto map = ReadImage({.slope = 1 / 4096.0, .windows = {{0.5, 0.25}}});
+  const auto state = TZRDicomPS::CreateFromImage(*map);
+  TZRPicture picture(nullptr, map, 0, state);
+  picture.Draw(kScreen);
+  picture.MouseDown({.At = {100, 100}, .Button = MouseButton::Left});
+  picture.MouseMove({.At = {100, 90}, .Button = MouseButton::Left});
+  picture.MouseUp({.At = {100, 90}});
+  EXPECT_EQ(state->PSAttribute.VOIWindow()->Width, 0.25);
+  EXPECT_LT(state->PSAttribute.VOIWindow()->Center, 0.5);
+}
+
 // The second frame is brighter, and only the first one has a mark.
 TEST_F(PictureTest, AFilmGoesOnWithoutANewPicture) {
   const auto film = ReadImage({.windows = {{3000, 2000}, {1000, 2000}}});
