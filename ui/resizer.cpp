@@ -258,6 +258,7 @@ void TFormResizer::ResizeAll(double ZoomFactor) {
   KeepFormSize(owner_.normalGeometry().size());
   ResizeContent(ZoomFactor);
   if (resizes_form) ResizeForm();
+  if (!owner_.isWindow()) form_size_ = {};  // the form around it sees to its size
   owner_.setUpdatesEnabled(!was_locked);
 }
 

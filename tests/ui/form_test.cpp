@@ -579,6 +579,21 @@ TEST_F(Forms, ZoomTheFontsOfWhatIsDockedOnlyOnce) {
   EXPECT_EQ(docked->button->font().pixelSize(), 16);
 }
 
+TEST_F(Forms, FitAnotherMonitorOnceTheyAreTakenOutOfAForm) {
+  PatientForm outer, docked;
+  outer.move(right->geometry().center());
+  outer.show();
+  docked.setParent(outer.centralWidget(), Qt::Widget);
+  docked.resize(600, 450);
+  docked.show();
+  ASSERT_EQ(docked.ZoomFactor(), 1.5);
+
+  docked.setParent(nullptr, Qt::Window);
+  docked.move(100, 100);
+  docked.show();
+  EXPECT_EQ(docked.size(), QSize(400, 300));
+}
+
 TEST_F(Forms, ZoomTheButtonsThatUsersBringToToolBars) {
   TZRForm form;
   form.options.AutoScaleOnMonitorMovement = true;
