@@ -5,6 +5,7 @@
 #include <memory>
 
 #include "dcmtk/dcmdata/dctk.h"
+#include "dicomlib/charset.h"
 #include "dicomlib/data_object.h"
 #include "dicomlib/dicomdir/records.h"
 #include "dicomlib/item_access.h"
@@ -24,9 +25,15 @@ std::string study_uid_in_file(DcmItem& record, const std::filesystem::path& file
   return stored_text(object.dataset(), DCM_StudyInstanceUID);
 }
 
+// The files of a patient may have several character sets.
+std::string text_of(DcmItem& item, const DcmTagKey& tag) {
+  const std::string text = stored_text(item, tag);
+  return is_plain(text) ? text : CharacterSet::of(item).to_utf8(text);
+}
+
 // Patients of two hospitals may have the same ID.
 std::string id_and_issuer(DcmItem& patient) {
-  return stored_text(patient, DCM_PatientID) + '\\' + stored_text(patient, DCM_IssuerOfPatientID);
+  return text_of(patient, DCM_PatientID) + '\\' + text_of(patient, DCM_IssuerOfPatientID);
 }
 
 // What tells a record from others of its kind.
@@ -48,7 +55,7 @@ Siblings::Siblings(DcmDirectoryRecord& parent, const std::filesystem::path& file
 }
 
 void Siblings::remember(DcmDirectoryRecord& record) {
-  const auto by = [&](const DcmTagKey& tag) { remember(record, tag, stored_text(record, tag)); };
+  const auto by = [&](const DcmTagKey& tag) { remember(record, tag, text_of(record, tag)); };
   switch (record.getRecordType()) {
     case ERT_Patient:
       by(DCM_PatientID), by(DCM_PatientName);
@@ -76,11 +83,11 @@ DcmDirectoryRecord* Siblings::find(E_DirRecType type, Dataset& dataset) const {
     return value.empty() || found == records_.end() ? nullptr : found->second;
   };
   const auto by = [&](const DcmTagKey& tag, const DcmTagKey& in_object) {
-    return with(tag, stored_text(dataset, in_object));
+    return with(tag, text_of(dataset, in_object));
   };
   switch (type) {
     case ERT_Patient: {
-      const std::string id = stored_text(dataset, DCM_PatientID);
+      const std::string id = text_of(dataset, DCM_PatientID);
       if (id.empty()) return by(DCM_PatientName, DCM_PatientName);
       if (stored_text(dataset, DCM_IssuerOfPatientID).empty()) return with(DCM_PatientID, id);
       DcmDirectoryRecord* same = with(DCM_IssuerOfPatientID, id_and_issuer(dataset));

@@ -199,6 +199,13 @@ TEST_F(FileSet, ShowsNamesWhateverTheirCharacterSet) {
   EXPECT_EQ(list(0x0010, 0x0010)[7], "4 Doe^Jane");
 }
 
+TEST_F(FileSet, KnowsAPatientWhoseFilesDifferInTheirCharacterSet) {
+  for (const auto& [name, set, issuer] :
+       {std::tuple{"IM1", "ISO_IR 100", "K\xF6ln"}, {"IM2", "ISO_IR 192", "K\xC3\xB6ln"}})
+    EXPECT_TRUE(add(name, {{{0x0008, 0x0005}, set}, {{0x0010, 0x0021}, issuer}}));
+  EXPECT_EQ(list(0x0010, 0x0021), (Lines{"10 Köln", "15 Köln", "14 Köln", "4 Köln", "4 Köln"}));
+}
+
 TEST_F(FileSet, WritesPathsTheWayOfDicom) {
   add("IM1", Attributes{});
   const std::string path = (folder / "IM1").string();
