@@ -617,6 +617,10 @@ TEST_F(StudySearchTest, AStudyIsShownWithAllThatBelongsToIt) {
   Execute(
       "INSERT INTO APPOINTMENTS (INTERNALSTUDYID, STARTTIME, FINISHTIME)"
       " VALUES (1, '2024-03-01 23:40', '2024-03-02 00:20')");
+  // The desk had the form of study 2 open before somebody began to read it.
+  for (const int reason : {1, 0}) {
+    Insert("STUDYTRACKERLIST", {{"INTERNALSTUDYID", 2}, {"REASONFORACCESS", reason}});
+  }
   const auto response =
       CoPatientAndStudyQueryService(FrontEnd()).GetStudiesForUserMatchingCriteria(Request("{}"));
   const TStudySourceInfo& study = response.StudySourceInfoList[0];
@@ -634,6 +638,7 @@ TEST_F(StudySearchTest, AStudyIsShownWithAllThatBelongsToIt) {
   EXPECT_EQ(study.ReasonForAccess, -1);
   EXPECT_EQ(study.DateTimeSigned, kNoDate);
   EXPECT_EQ(response.StudySourceInfoList[1].NumSeries, 1);
+  EXPECT_EQ(response.StudySourceInfoList[1].ReasonForAccess, 0);
   EXPECT_EQ(response.StudySourceInfoList[2].Age, 0);
   EXPECT_EQ(response.StudySourceInfoList[2].RefPhyAddress, "12 Long Road, IL 62701");
 }
