@@ -125,6 +125,7 @@ class TAmendmentRequestService : public TZRSecureRemoteADODataModule,
         throw EExceptionMsg("The study has been deleted or merged.");
       }
       const IntArray group = WithGroupedStudies(*this, {study});
+      LockStudies(*this, group);  // a colleague may be making or reviewing another request
       for (TAmendmentRequestInfo& request : requests) Update(request, group);
       const int to_be_amended = Configuration().System().ToBeAmendedStatusValue.GetValue();
       if (has_open(kNew)) {

@@ -2,6 +2,7 @@
 
 #include "contract/amendment_request_service.h"
 #include "contract/patient_merge_service.h"
+#include "tests/services/during_change.h"
 #include "tests/services/worklist/worklist_test.h"
 
 namespace station {
@@ -91,6 +92,26 @@ TEST_F(AmendmentRequestTest, AStudyThatTakesInAnotherOneWaitsForItsRequests) {
     service.PostAmendmentRequestList(Uid(1), "", "", requests, true, saved);
   }
   EXPECT_EQ(status(), 200);
+}
+
+TEST_F(AmendmentRequestTest, TheStudyWaitsForARequestThatIsMadeWhileAnotherOneIsReviewed) {
+  AddPatient("P1");
+  AddStudy(1, "P1", {{"STATUSORDER", 200}});
+  CoAmendmentRequestService service(LogIn(TestDatabase::kAdministrator));
+  TAmendmentRequestInfoList requests;
+  TAmendmentRequestInfo& request = requests.Add();
+  request.RequestId = -1;
+  request.Status = 10;
+  service.PostAmendmentRequestList(Uid(1), "", "", requests, true, requests);
+  requests[0].Status = 20;  // refused
+  DuringChange(
+      "EXECUTE BLOCK AS BEGIN"
+      " INSERT INTO AMENDMENTREQUEST (AMENDREQUESTID, INTERNALSTUDYID, STATUS,"
+      " STUDYAMENDMENTCOMPLETED)"
+      " SELECT 999, INTERNALSTUDYID, 10, 'N' FROM PATIENTSTUDY;"
+      " UPDATE PATIENTSTUDY SET STATUSORDER = 170; END",
+      [&] { service.PostAmendmentRequestList(Uid(1), "", "", requests, true, requests); });
+  EXPECT_EQ(Number("SELECT STATUSORDER FROM PATIENTSTUDY"), 170);
 }
 
 // Whoever wants to have something else amended still sees the first request as it was.
