@@ -88,7 +88,7 @@ bool BurnFilter(DbConnection& connection, const std::string& name,
   }
   TZRFilterInfo filter{.FilterType = static_cast<PSFilterType>(query["FILTTYPE"].AsInteger()),
                        .Size = static_cast<int>(query["KERNELSIZE"].AsInteger()),
-                       .Name = name};
+                       .Name = "FILTER"};  // its own one may have a backslash
   if (filter.FilterType == FilterKernelType) {
     if (filter.Size < 2 || filter.Size > kLargestKernel) return false;
     filter.Kernel = ReadKernel(filter.Size, query["KERNEL"].AsString());

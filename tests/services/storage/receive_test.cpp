@@ -763,8 +763,8 @@ TEST_F(ReceiveTest, ImagesOpenInTheWindowThatTheirSenderShallHave) {
 TEST_F(ReceiveTest, AFilterWithoutAKernelLeavesTheImageAsItIs) {
   Execute(
       "INSERT INTO FILTERS (ENTRYID, NAME, MODALITY, BODYPART, FILTTYPE)"
-      " VALUES (1, 'SHARP', '%', '%', 0)");
-  Execute("UPDATE RECEIVESERVICE SET STATIONFILTER = 'SHARP'");
+      " VALUES (1, 'LUNG\\BONE', '%', '%', 0)");
+  Execute("UPDATE RECEIVESERVICE SET STATIONFILTER = 'LUNG\\BONE'");
   int number = 0;
   for (const int size : {0, 1, 2, 3, 4, 255}) {
     Execute("UPDATE FILTERS SET KERNELSIZE = " + std::to_string(size));
