@@ -23,7 +23,7 @@
 namespace station {
 namespace {
 
-constexpr int kFailed = -1, kDone = 2;
+constexpr int kUnreached = -2, kFailed = -1, kDone = 2;
 constexpr int kOwnNumber = 1;
 
 StringArray EmptyList() {
@@ -62,7 +62,7 @@ class StudyDelivery {
     // With images that can't be read, a study waits for some minutes, and keeps no other one back.
     // Nor does one that was corrected meanwhile, whose turn comes again behind them.
     const bool is_parked = has_unreadable_ && !is_refused_;
-    const int status = failed_.empty() ? kDone : kFailed;
+    const int status = failed_.empty() ? kDone : is_unreached_ && !is_parked ? kUnreached : kFailed;
     queue.SetReplicationStatus(study_.StudyInstanceUID, study_.ServiceID, status, is_parked, sent_,
                                failed_, EmptyList());
     return failed_.empty() || is_parked || (is_corrected_ && !is_refused_);
@@ -94,7 +94,7 @@ class StudyDelivery {
       } catch (const EStudyCorrected&) {
         gives_up_ = is_corrected_ = true;
       } catch (const std::exception& failure) {  // the others would fail as well
-        gives_up_ = true;
+        gives_up_ = is_unreached_ = true;
         error = PeerFailure(failure);
       }
       if (is_tried && !is_sent && !is_corrected_) {
@@ -110,7 +110,7 @@ class StudyDelivery {
   const TReplicationStudyInfo& study_;
   StringArray corrections_ = EmptyList(), objects_ = EmptyList();
   std::atomic<bool> gives_up_ = false, has_unreadable_ = false, is_refused_ = false,
-                    is_corrected_ = false;
+                    is_corrected_ = false, is_unreached_ = false;
   std::mutex mutex_;  // guards:
   StringArray sent_ = EmptyList(), failed_ = EmptyList();
 };

@@ -144,6 +144,11 @@ TEST_F(TwoStationsTest, AStationThatIsOffKeepsNothingFromTheOther) {
   EXPECT_TRUE(second_.Ask<CoObjectStorageService>(
       [&](CoObjectStorageService& storage) { return storage.FindObject(last); }));
   EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(60));
+  first_.Stop(SIGTERM);
+  EXPECT_EQ(first_.Read("SELECT MAX(PRIORITY) FROM REPLICATIONSTUDYQUEUE"
+                        " WHERE SERVICEID = 6 AND NUMFAILURES > 0"),
+            "20")
+      << "urgent ones still go first once it is back";
 }
 
 TEST_F(TwoStationsTest, StudiesThatCantBeReadKeepNoOthersBack) {
