@@ -9,6 +9,7 @@
 #include "foundation/text.h"
 #include "host/exceptions.h"
 #include "services/base/rows.h"
+#include "services/facilities/facility_search.h"
 #include "services/worklist/date_periods.h"
 #include "services/worklist/study_descriptions.h"
 
@@ -65,6 +66,7 @@ struct Column {
   // Of a person, a body part, a facility or an exam. Images bring it as their device writes it.
   bool is_name = false;
   bool is_in_capitals = false;  // however users type it
+  bool is_facility = false;     // forms may go on with a former name
 
   // What constants are compared with.
   Sql Value() const {
@@ -80,7 +82,7 @@ constexpr Column kColumns[] = {
     {.sql = "S.FAMILYNAME", .generous = true, .is_name = true},
     {.sql = "S.GIVENNAME", .generous = true, .is_name = true},
     {"S.ACCESSIONNUMBER", true},
-    {.sql = "S.INSTITUTIONNAME", .generous = true, .is_name = true},
+    {.sql = "S.INSTITUTIONNAME", .generous = true, .is_name = true, .is_facility = true},
     {"S.SCHEDULEDLATERALITY", true},
     {"S.LOCATION", true, nullptr, "PATLOCDESC"},
     {"S.ROOM", true, nullptr, "PATLOCROOMDESC"},
@@ -94,9 +96,9 @@ constexpr Column kColumns[] = {
     {"PC.PROCCODENAME", true, &kProcedureCodes},
     {"ICP.COMPANYNAME", true, &kPayers, "INSURANCEPAYER"},
     {.sql = "S.STUDYDESCRIPTION", .is_name = true},
-    {"S.REFERRINGFACILITY"},
-    {"S.READINGFACILITY"},
-    {"S.TRANSCRIPTIONFACILITY"},
+    {.sql = "S.REFERRINGFACILITY", .is_facility = true},
+    {.sql = "S.READINGFACILITY", .is_facility = true},
+    {.sql = "S.TRANSCRIPTIONFACILITY", .is_facility = true},
     {.sql = "S.STUDYDATETIME", .is_date = true},
     {.sql = "S.BIRTHDATE", .is_date = true},
     {"S.STATUSORDER"},
@@ -288,7 +290,7 @@ class CriteriaReader {
       const std::string value = Constant();
       const SqlName comparison = Operator();
       const Column& column = ReadColumn();
-      return OfValue(column, {"? %s %s", AsStored(column, value), comparison, column.Value()});
+      return OfValue(column, {"? %s %s", WholeValue(column, value), comparison, column.Value()});
     }
     const Column& column = ReadColumn();
     if (reader_.Accept("IS")) {
@@ -315,7 +317,7 @@ class CriteriaReader {
     }
     if (!negation.Text().empty()) reader_.Fail();
     const SqlName comparison = Operator();
-    const DbValue value = Constant(column);
+    const DbValue value = WholeValue(column, Constant());
     if (comparison.Text() == "<>" && IsGenerous(column)) {
       Join(column);
       // An insurance that has ended leaves a row without a payer, too.
@@ -406,12 +408,17 @@ class CriteriaReader {
     return column.is_in_capitals ? ZRUpperCase(constant) : constant;
   }
   std::string Constant(const Column& column) { return AsStored(column, Constant()); }
+  // Not only a part of it.
+  std::string WholeValue(const Column& column, const std::string& constant) {
+    return column.is_facility ? PresentFacilities(db_, {constant}).front()
+                              : AsStored(column, constant);
+  }
 
   Sql Constants(const Column& column) {
     std::vector<std::string> values;
     reader_.Expect("(");
     do {
-      values.push_back(Constant(column));
+      values.push_back(WholeValue(column, Constant()));
     } while (reader_.Accept(","));
     reader_.Expect(")");
     return InList(values);

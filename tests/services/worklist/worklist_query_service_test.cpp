@@ -355,6 +355,9 @@ TEST_F(WorklistQueryTest, WorklistsFollowWhatGetsAnotherName) {
                                    worklist.name)),
               worklist.after);
   }
+  Execute("EXECUTE PROCEDURE PROCESSWORKLDISPQUEUE(100)");
+  AddUserWorklist(admin, "Saved by an older form", {{"CRITERIA", "S.INSTITUTIONNAME = 'East'"}});
+  EXPECT_EQ(Studies(Open(FrontEnd(), "Saved by an older form")), Found{1});
 
   for (const char* city : {"Bonn", "Ulm"}) {
     Insert("INSURANCECOMPANY", {{"COMPANYNAME", "Union"}, {"ADDRESS", city}});
