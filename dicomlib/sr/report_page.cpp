@@ -58,16 +58,44 @@ std::string escaped(std::string_view text) {
   return result;
 }
 
+// A page shows several blanks as one, and so a tab: where figures stand in columns, nobody could
+// tell which one a figure is from.
+std::string with_columns(std::string_view text) {
+  constexpr std::size_t kTabWidth = 8;
+  std::string result;
+  std::size_t column = 0, blanks = 0;
+  for (const char c : text) {
+    if (c == ' ' || c == '\t') {
+      const std::size_t width = c == ' ' ? 1 : kTabWidth - column % kTabWidth;
+      column += width;
+      blanks += width;
+      continue;
+    }
+    if (c == '\n' || c == '\r') {
+      column = blanks = 0;  // unseen there, they could still break a full line
+    } else {
+      const bool is_indented = column == blanks;
+      for (; blanks > (is_indented ? 0 : 1); --blanks) result += "\u00A0";
+      result.append(std::exchange(blanks, 0), ' ');
+      column += (c & 0xC0) != 0x80;  // not for the further bytes of a letter
+    }
+    result += c;
+  }
+  if (blanks > 0) result += ' ';  // another text may follow in the same line
+  return result;
+}
+
 // Takes away what the page does not show: the names of texts, and the item by which the station
 // marks documents of a patient.
-void hide_items(DSRDocumentTree& tree, bool with_headings) {
+void prepare_items(DSRDocumentTree& tree, bool with_headings) {
   tree.gotoRoot();
   do {
     DSRContentItem& item = tree.getCurrentContentItem();
     const bool is_text = item.getValueType() == DSRTypes::VT_Text;
     const bool is_mark = item.getConceptName().getCodeMeaning() == "Document Level Type";
     if (is_mark || (is_text && !with_headings)) item.setConceptName(DSRCodedEntryValue(), OFFalse);
-    if (is_mark && is_text) item.setStringValue(" ");  // DCMTK complains about texts without any
+    // DCMTK complains about texts without any.
+    if (is_text) item.setStringValue(is_mark ? " " : with_columns(item.getStringValue()));
   } while (tree.iterate());
 }
 
@@ -134,7 +162,7 @@ OFCondition RenderHtml(Report& report, const PageFrame& frame, std::ostream& pag
   page << (frame.report_header ? frame.report_header : "") << '\n';
 
   ContentTree shown(report.tree);
-  hide_items(shown, frame.with_headings);
+  prepare_items(shown, frame.with_headings);
   std::ostringstream annex;
   const OFCondition result = shown.renderHTML(page, annex);
   if (result.good() && !annex.view().empty()) page << "<h1>Annex</h1>\n" << annex.view();

@@ -85,6 +85,13 @@ TEST_F(Page, HidesNamesOfTextsAndTheMarkOfPatientDocuments) {
   EXPECT_TRUE(holds(station::ReadWholeFile(path), "Patient Level"));
 }
 
+TEST_F(Page, KeepsFiguresInTheirColumns) {
+  add_text(report, "Findings", "Größe  left  right  \nCCA\t\t12\n  ICA 1 2");
+  std::string page = render();
+  for (std::size_t at; (at = page.find("\u00A0")) != page.npos;) page.replace(at, 2, "_");
+  EXPECT_TRUE(holds(page, "Größe_ left_ right<br>\nCCA____________ 12<br>\n__ICA 1 2\n")) << page;
+}
+
 TEST_F(Page, EndsWithWhoVerifiedTheReport) {
   EXPECT_FALSE(holds(render(), "<small>"));
   verify("20240105143012+0100");
