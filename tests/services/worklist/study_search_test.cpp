@@ -617,6 +617,11 @@ TEST_F(StudySearchTest, AStudyIsShownWithAllThatBelongsToIt) {
   Execute(
       "INSERT INTO APPOINTMENTS (INTERNALSTUDYID, STARTTIME, FINISHTIME)"
       " VALUES (1, '2024-03-01 23:40', '2024-03-02 00:20')");
+  // Forms keep the class with the visit.
+  Execute(
+      "INSERT INTO PATIENTVISIT (INTERNALVISITID, INTERNALPATIENTID, PATIENTCLASS)"
+      " SELECT 77, INTERNALPATIENTID, 'E' FROM PATIENTSTUDY WHERE INTERNALSTUDYID = 1");
+  Execute("UPDATE PATIENTSTUDY SET INTERNALVISITID = 77 WHERE INTERNALSTUDYID = 1");
   // The desk had the form of study 2 open before somebody began to read it.
   for (const int reason : {1, 0}) {
     Insert("STUDYTRACKERLIST", {{"INTERNALSTUDYID", 2}, {"REASONFORACCESS", reason}});
@@ -632,6 +637,7 @@ TEST_F(StudySearchTest, AStudyIsShownWithAllThatBelongsToIt) {
   EXPECT_EQ(study.Status, "COMPLETED");
   EXPECT_EQ(study.RefPhyName, "Smith^Zoe");
   EXPECT_EQ(study.PatientNotes, "deaf");
+  EXPECT_EQ(study.PatientClass, "E");
   EXPECT_EQ(study.SSN, "123-45-678");
   EXPECT_TRUE(study.SendToPocketHealth);
   EXPECT_EQ(study.FaxStatus, -9999);
