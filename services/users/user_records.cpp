@@ -81,6 +81,11 @@ void KeepAccount(TUserInfo& user, const TUserInfo& stored) {
   user.InternalRoleID = stored.InternalRoleID;
 }
 
+// Users whom the directory takes over can't go on with a password that was removed.
+bool IsNewPassword(const std::string& sent, const std::string& stored, bool joins_directory) {
+  return sent.empty() ? joins_directory : sent != stored && IsTypedPassword(sent);
+}
+
 void ExpirePassword(DbClient& db, int user_id) {
   Call(db, "SET_PASSWORDEXPIRE", {{"USERID", user_id}});
 }
@@ -148,12 +153,15 @@ bool UpdateUserInfo(DbClient& db, const TUserInfo& user, const UserEditor& edito
   RequireChangeScope(db);
   const int user_id = user.InternalUserID;
   OpenQuery stored(
-      db, "SELECT USERPASSWORD, ACCOUNTNOTE, ROLEID FROM USERLIST WHERE USERID = :USERID WITH LOCK",
+      db,
+      "SELECT USERPASSWORD, ACCOUNTNOTE, ROLEID, ADUSER FROM USERLIST WHERE USERID = :USERID"
+      " WITH LOCK",
       {{"USERID", user_id}});
   if (!stored.Fetch()) throw EZRRemoteException("The user has been deleted.");
   const std::string password = stored["USERPASSWORD"].AsString();
   const bool has_salt = !stored["ACCOUNTNOTE"].AsString().empty();
   const int role_id = stored["ROLEID"].AsInteger();
+  const bool was_in_directory = stored["ADUSER"].AsBoolean();
   stored.Close();
 
   const bool with_account =
@@ -169,8 +177,9 @@ bool UpdateUserInfo(DbClient& db, const TUserInfo& user, const UserEditor& edito
     KeepAccount(row, ReadUserInfo(db, user_id));
   }
   ColumnValues columns{{"LASTUPDATEUSER", editor.name}};
-  const bool is_new_password = (with_account || user_id == editor.user_id) &&
-                               user.UserPassword != password && IsTypedPassword(user.UserPassword);
+  const bool is_new_password =
+      (with_account || user_id == editor.user_id) &&
+      IsNewPassword(user.UserPassword, password, row.ADUser && !was_in_directory);
   if (is_new_password) AddNewPassword(columns, user.UserPassword);
   kUsers.Update(db, row, columns);
   if (is_new_password) EndOtherSessions(db, user_id, editor.session);
@@ -194,7 +203,7 @@ int SaveUser(DbClient& db, const TUser& user, const UserEditor& editor) {
   if (!user.DefaultWorkList.empty()) {
     columns.push_back({"DEFAULTWORKLIST", user.DefaultWorkList});
   }
-  OpenQuery stored(db, "SELECT USERPASSWORD FROM USERLIST WHERE USERID = :USERID WITH LOCK",
+  OpenQuery stored(db, "SELECT USERPASSWORD, ADUSER FROM USERLIST WHERE USERID = :USERID WITH LOCK",
                    {{"USERID", user.UserID}});
   if (user.UserID < 1 || !stored.Fetch()) {
     AddNewPassword(columns, user.UserPassword,
@@ -202,7 +211,8 @@ int SaveUser(DbClient& db, const TUser& user, const UserEditor& editor) {
     if (user.UserID > 0) columns.push_back({"USERID", user.UserID});
     return kDetailedUsers.Insert(db, user, columns);
   }
-  if (user.UserPassword != stored[0].AsString() && IsTypedPassword(user.UserPassword)) {
+  if (IsNewPassword(user.UserPassword, stored["USERPASSWORD"].AsString(),
+                    user.ADUser && !stored["ADUSER"].AsBoolean())) {
     AddNewPassword(columns, user.UserPassword);
     EndOtherSessions(db, user.UserID, editor.session);
   }

@@ -194,6 +194,28 @@ TEST_F(UserRecordsTest, APasswordChangesOnlyWhenAnotherOneIsTyped) {
   EXPECT_FALSE(Opens("without", ""));
 }
 
+TEST_F(UserRecordsTest, WhoJoinsTheDirectoryLosesAPasswordThatWasRemoved) {
+  const int jones_id = AddUser("jones");
+  TUserInfo user = admin.GetUser(smith_id);
+  user.ADUser = true;
+  EXPECT_EQ(Save(admin, user), TDBResultStatus::dbrsSuccess);
+  EXPECT_TRUE(Opens("smith", TestDatabase::kPassword));
+
+  user = admin.GetUser(jones_id);
+  user.ADUser = true;
+  user.UserPassword.clear();
+  EXPECT_EQ(Save(admin, user), TDBResultStatus::dbrsSuccess);
+  EXPECT_FALSE(Opens("jones", TestDatabase::kPassword));
+  EXPECT_FALSE(Opens("jones", ""));
+
+  const int miller_id = AddUser("miller");
+  TUser detailed = *admin.GetDetailedUserWithUserID(miller_id);
+  detailed.ADUser = true;
+  detailed.UserPassword.clear();
+  admin.SaveAndReturnUpdatedUser(detailed, admin_id);
+  EXPECT_FALSE(Opens("miller", TestDatabase::kPassword));
+}
+
 TEST_F(UserRecordsTest, OnlyAdministratorsMakeOrChangeAdministrators) {
   Execute("UPDATE ROLELIST SET CANEDITUSER = 'Y' WHERE ROLENAME = 'smith'");
   TUserInfo boss = smith.GetUser(admin_id);
