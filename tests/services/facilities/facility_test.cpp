@@ -563,6 +563,20 @@ TEST_F(FacilityTest, LeavesNobodyWithoutAFacilityAndNoFileElsewhere) {
       ::testing::Throws<std::exception>());
 }
 
+TEST_F(FacilityTest, UsersWhoSeeItsPatientsCanBeChosenAlsoForANewOne) {
+  const TFacilityInfo city = Add("CITY");
+  Execute("UPDATE FACILITIES SET ISSUEROFPATIENTID = 'CITY'");
+  const int ann = AddUser("ANN");
+  const auto found = [&](int facility) {
+    return facilities_.GetAllUsersByFacilityID("ANN", 0, facility).size();
+  };
+  EXPECT_EQ(found(city.InternalFacilityID), 1);
+  Execute("INSERT INTO GROUPLIST (GROUPID, GROUPNAME, ACCESSALLISSUERS) VALUES (77, 'East', 'N')");
+  Execute("UPDATE USERLIST SET GROUPID = 77 WHERE USERID = :ANN", {{"ANN", ann}});
+  EXPECT_EQ(found(city.InternalFacilityID), 0);
+  EXPECT_EQ(found(-1), 1);
+}
+
 // Most calls read who the user is, and practices know thousands of offices that refer patients.
 TEST_F(FacilityTest, AUserIsKnownWithoutReadingAllFacilities) {
   AddUser("smith");
