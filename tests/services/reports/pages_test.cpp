@@ -197,6 +197,12 @@ TEST_F(PageTest, HasAnAmendmentInLinesOfItsOwn) {
               HasSubstr("\n<Addendum Begin\nNew\nAddendum End>\n"));
 }
 
+TEST_F(PageTest, KeepsTheBlanksOfAText) {
+  Store(*WriteReport("1.2.3.1.8.1", "Left   3 mm\r\n    in segment 4"));
+  EXPECT_THAT(ToText(Render(admin_, "1.2.3.1.8.1", 2)), HasSubstr("Left   3 mm\n    in segment 4"));
+  EXPECT_THAT(ToText(Render(admin_, "1.2.3.1.8.1", 8)), HasSubstr("Left&nbsp;&nbsp; 3 mm"));
+}
+
 TEST_F(PageTest, OfRtfHasTheLettersOfItsFonts) {
   Store(*WriteReport("1.2.3.1.8.1",
                      "{\\rtf1\\ansi{\\fonttbl{\\f0\\fcharset204 Arial;}}\\f0 \\'cf\\'f0}"));
