@@ -12,6 +12,7 @@
 #include "contract/system_utilization_service.h"
 #include "contract/worklist_query_service.h"
 #include "data/dicomtypes/dicom_dates.h"
+#include "dicom/documents/audio.h"
 #include "foundation/dates.h"
 #include "tests/services/insure.h"
 #include "tests/services/records/storing_test.h"
@@ -281,6 +282,10 @@ TEST_F(PracticeDayTest, ABookedExamIsListedOnItsDayUntilItsImagesTellWhenItWasMa
   letter->StudyAttribute.StudyDate = ConvertDateTimeToDicomDA(today);
   letter->StudyAttribute.StudyTime = "093000";
   Store(*letter);
+  const auto note = CreateNewAU({.StudyInstanceUID = other.StudyInstanceUID});
+  note->PatientAttribute = letter->PatientAttribute;
+  note->StudyAttribute = letter->StudyAttribute;
+  Store(*note);
   EXPECT_THAT(on(tuesday), ElementsAre(second));
   const std::string of_first = " WHERE INTERNALSTUDYID = " + std::to_string(first);
   Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 200" + of_first);

@@ -9,6 +9,7 @@
 #include "data/dicomtypes/dicom_codes.h"
 #include "data/dicomtypes/dicom_dates.h"
 #include "dicom/creator.h"
+#include "dicom/documents/audio.h"
 #include "dicom/import/emptied_columns.h"
 #include "dicom/import/rows/columns.h"
 #include "dicom/import/rows/import_step.h"
@@ -371,11 +372,12 @@ bool StudyStep::HasDateOfImport() const {
   return imported.Fetch();
 }
 
-// Whether the object is a letter that users keep with an exam that is still to be made. It tells
-// when it was written, or for when the exam was booked then. Some devices send nothing but a PDF
-// file of what they have measured.
+// Whether the object is a letter or a spoken note that users keep with an exam that is still to be
+// made. It tells when it was written, or for when the exam was booked then. Some devices send
+// nothing but a PDF file of what they have measured.
 bool StudyStep::PrecedesExam() const {
-  return object_.SeriesObjectAttribute.InstanceCreatorUID() == kInstanceCreatorUID &&
+  return (object_.SeriesObjectAttribute.InstanceCreatorUID() == kInstanceCreatorUID ||
+          dynamic_cast<const TZRDicomAU*>(&object_)) &&
          row_.IsStored() && row_.IsNull("STUDYDATETIME") &&
          IsOrdered({StoredNumber(row_, "STATUSORDER"), std::nullopt}) && !ShowsExam();
 }
