@@ -142,7 +142,7 @@ Sql TimeOfDay(const TStudyQueryInfo& wanted, SqlName column) {
   const TDateTime end = (others_go_on ? last_minute * 60 + 59.999 : second(wanted.TimeEnd)) / 86400;
   const Sql condition = !across_midnight ? Sql("%s >= ? AND %s <= ?", time, start, time, end)
                         : others_go_on   ? Sql("%s >= ? OR %s <= ?", time, start, time, end)
-                                         : Sql("%s > ? OR %s < ?", time, start, time, end);
+                                         : Sql("%s >= ? OR %s < ?", time, start, time, end);
   return wanted.IncludeNullDateTime ? OrWithoutDate(condition, column) : condition;
 }
 

@@ -276,6 +276,9 @@ TEST_F(WorklistQueryTest, HoursBeginOrEndAtTheMidnightOfTheUser) {
   AddUserWorklist(admin, "Morning", {{"DATETIMEZONE", 2}, until_noon});
   EXPECT_EQ(Studies(Open(FrontEnd(), "Afternoon")), (Found{2}));
   EXPECT_EQ(Studies(Open(FrontEnd(), "Morning")), (Found{1}));
+  Execute("UPDATE PATIENTSTUDY SET STUDYDATETIME = '2026-01-02 12:00' WHERE INTERNALSTUDYID = 1");
+  AddUserWorklist(admin, "From noon", {{"DATETIMEZONE", 0}, noon});
+  EXPECT_EQ(Studies(Open(FrontEnd(), "From noon")), (Found{1, 2})) << "booked for noon";
 }
 
 TEST_F(WorklistQueryTest, WorklistsFollowWhatGetsAnotherName) {
