@@ -226,7 +226,9 @@ void TZRcxMaskEdit::LeaveOutBlanks() {
   // Users correct numbers that came with images in the layout that these have there.
   QString bare = compact;
   for (const EditMask::Place& place : extended_.Places()) {
-    if (!*mask_ && isModified() && !IsFilledByUsers(place)) bare.remove(QChar(place.literal));
+    const QChar literal(place.literal);
+    const bool is_layout = !IsFilledByUsers(place) && literal != '+' && !literal.isDigit();
+    if (!*mask_ && isModified() && is_layout) bare.remove(literal);
   }
   for (const EditMask* mask : {&simple_, &extended_}) {
     for (const QString& text : {compact, value, bare}) {

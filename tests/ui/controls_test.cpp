@@ -331,6 +331,13 @@ TEST_F(MaskEdit, MakesNoOtherNumberOfOneThatTheMaskDoesNotTake) {
   EXPECT_EQ(Type("7"), "(555) 123-4567");
   other.setFocus();
   EXPECT_EQ(edit.Value(), "5551234567");
+
+  edit.SetEditMasks(R"(\+1 000 000-0000;0;_)", "");
+  edit.SetValue({});
+  edit.setFocus();
+  Type("+4989223456");
+  other.setFocus();
+  EXPECT_EQ(edit.Value(), "+4989223456") << "of another country";
 }
 
 TEST_F(MaskEdit, LeavesNothingOfAnOldNumberBehindANewOneAndGoesOnWithIt) {
