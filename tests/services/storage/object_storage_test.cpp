@@ -1080,6 +1080,19 @@ TEST_F(ObjectStorageTest, AStudyThatJoinsAnotherBringsNothingBackThatUsersHaveEm
             "1.2.3.2 - CLINIC -");
 }
 
+TEST_F(ObjectStorageTest, AStudyThatJoinsItsOrderStaysSigned) {
+  for (const char* series : {"1.2.3.1.1", "1.2.3.1.2"}) {
+    Store(*CTImage{.StudyInstanceUID = "1.2.3.1", .SeriesInstanceUID = series}.Make());
+  }
+  Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 200");
+  Execute(
+      "INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, INTERNALPATIENTID, STATUSORDER)"
+      " SELECT '1.2.3.2', INTERNALPATIENTID, 20 FROM PATIENTSTUDY");
+  Execute("EXECUTE PROCEDURE FOLLOW_SERIES('1.2.3.1.1', '1.2.3.2')");
+  Execute("EXECUTE PROCEDURE FOLLOW_SERIES('1.2.3.1.2', '1.2.3.2')");
+  EXPECT_EQ(Stored("SELECT STUDYINSTANCEUID, STATUSORDER FROM PATIENTSTUDY"), "1.2.3.2 200");
+}
+
 TEST_F(ObjectStorageTest, AMergeTellsOfThePeopleWhomItBrings) {
   AddReplica("OTHER");
   for (const std::string study : {"1.2.3.1", "1.2.3.2"}) {
