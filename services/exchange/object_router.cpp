@@ -73,7 +73,8 @@ std::vector<std::string> RoutedBefore(DbConnection& connection, const std::strin
 }
 
 void SendOn(const ServiceConnection& station, DbConnection& connection, const std::string& study,
-            const Route& route, const std::vector<QueuedObject>& objects, bool is_first_time) {
+            const Route& route, const std::vector<QueuedObject>& objects,
+            const std::vector<std::string>& earlier) {
   TSendSelectedImagesInfoArray images;
   const auto add = [&](const std::string& uid) {
     TSendSelectedImagesInfo& image = images.Add();
@@ -86,9 +87,7 @@ void SendOn(const ServiceConnection& station, DbConnection& connection, const st
     add(object.uid);
   }
   if (images.empty()) return;
-  if (is_first_time) {
-    for (const std::string& uid : RoutedBefore(connection, study)) add(uid);
-  }
+  for (const std::string& uid : earlier) add(uid);
   try {
     CoStudyTransmitService(station).SendSelectedImages(route.type, route.destination, images, {},
                                                        route.user, route.priority);
@@ -121,13 +120,16 @@ bool RouteStudy(const ServiceConnection& station, DbConnection& connection,
   try {
     const std::vector<Route> routes = FindRoutes(connection, study, last);
     if (routes.empty()) return true;
-    const std::vector<Route> former = FindRoutes(connection, study, 0);
+    const std::vector<std::string> earlier = RoutedBefore(connection, study);
+    std::vector<Route> former;  // takes long to find while all of a large study waits
+    if (!earlier.empty()) former = FindRoutes(connection, study, 0);
     for (const Route& route : routes) {
       const bool is_first_time = std::ranges::none_of(former, [&](const Route& other) {
         return other.type == route.type && other.destination == route.destination;
       });
       try {
-        SendOn(station, connection, study, route, objects, is_first_time);
+        SendOn(station, connection, study, route, objects,
+               is_first_time ? earlier : std::vector<std::string>());
       } catch (const EROException& failure) {
         Note(connection, study, route, failure.what());
       }
