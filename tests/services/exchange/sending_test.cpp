@@ -1227,6 +1227,24 @@ TEST_F(SendingTest, AReportThatWaitsForItsSignatureHoldsUpNoOtherStudy) {
   EXPECT_EQ(next(), "");
 }
 
+// The line may break whenever a very large image is sent.
+TEST_F(SendingTest, AStudyThatNeverArrivesKeepsNoOthersBack) {
+  Insert("SENDSERVICE", {{"SERVICEID", 7}});
+  AddStudy(2, "P1");
+  for (const int study : {1, 2}) {
+    Insert("REPLICATIONOBJECTQUEUE", {{"SERVICEID", 7},
+                                      {"STUDYINSTANCEUID", Uid(study)},
+                                      {"SOPINSTANCEUID", "1." + std::to_string(study) + ".1"}});
+  }
+  CoReplicationService service(ServerConnection());
+  const auto first = service.FetchStudies(1, 1);
+  ASSERT_EQ(first.size(), 1);
+  service.SetReplicationStatus(first[0].StudyInstanceUID, 7, -2, false, {}, {}, {});
+  const auto next = service.FetchStudies(1, 1);
+  ASSERT_EQ(next.size(), 1);
+  EXPECT_NE(next[0].StudyInstanceUID, first[0].StudyInstanceUID);
+}
+
 // The other station would take the urgent one for somebody else's.
 TEST_F(SendingTest, AnotherStationHearsOfAPatientsNewNameBeforeItGetsAnUrgentExam) {
   Insert("SENDSERVICE", {{"SERVICEID", 7}});
