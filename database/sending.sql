@@ -410,7 +410,7 @@ END^
 -- studies that begin to arrive within them, and for those to their last image; hours after midnight are
 -- those of the day before, and a day without times is a whole one. When it is sent is the other station's
 -- matter. A study that is still arriving has the status that it will have. One of a patient whose ID the
--- station has made counts as one of its facility's patients. With LASTWAITING 0 it answers where the study
+-- station has made counts as one of its facility's patients. With LASTWAITING 0 it returns where the study
 -- went before the images came that wait now.
 CREATE OR ALTER PROCEDURE FIND_ROUTES (STUDYINSTANCEUID VARCHAR(64), LASTWAITING INTEGER = 2147483647)
 RETURNS (

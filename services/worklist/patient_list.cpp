@@ -93,7 +93,7 @@ Sql StudyCriteria(const TPatientListQueryInfo& wanted, SqlName date = kDateOfFew
   TSQLSubCriteria criteria;
   criteria.AddCriteria(
       {"STATUSORDER <> ?", Configuration().System().CancelledStatusValue.GetValue()});
-  criteria.AddCriteria({"ISBOOKED IS NULL"});  // who didn't come has none
+  criteria.AddCriteria({"ISBOOKED IS NULL"});  // a booked exam is still to be made
   if (wanted.StudyDateStart > 0) criteria.AddCriteria({"%s >= ?", date, wanted.StudyDateStart});
   criteria.AddCriteria({"%s <= ?", date, LatestDate(wanted)});
   return criteria.SQLSubCriteria();
