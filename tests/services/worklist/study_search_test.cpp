@@ -617,11 +617,13 @@ TEST_F(StudySearchTest, AStudyIsShownWithAllThatBelongsToIt) {
   Execute(
       "INSERT INTO APPOINTMENTS (INTERNALSTUDYID, STARTTIME, FINISHTIME)"
       " VALUES (1, '2024-03-01 23:40', '2024-03-02 00:20')");
-  // Forms keep the class with the visit.
+  // The desk enters the class with the visit. What somebody says of one exam counts for that.
   Execute(
       "INSERT INTO PATIENTVISIT (INTERNALVISITID, INTERNALPATIENTID, PATIENTCLASS)"
       " SELECT 77, INTERNALPATIENTID, 'E' FROM PATIENTSTUDY WHERE INTERNALSTUDYID = 1");
-  Execute("UPDATE PATIENTSTUDY SET INTERNALVISITID = 77 WHERE INTERNALSTUDYID = 1");
+  Execute(
+      "UPDATE PATIENTSTUDY SET INTERNALVISITID = 77,"
+      " PATIENTCLASS = IIF(INTERNALSTUDYID = 2, 'O', NULL) WHERE INTERNALSTUDYID < 3");
   // The desk had the form of study 2 open before somebody began to read it.
   for (const int reason : {1, 0}) {
     Insert("STUDYTRACKERLIST", {{"INTERNALSTUDYID", 2}, {"REASONFORACCESS", reason}});
@@ -644,6 +646,7 @@ TEST_F(StudySearchTest, AStudyIsShownWithAllThatBelongsToIt) {
   EXPECT_EQ(study.ReasonForAccess, -1);
   EXPECT_EQ(study.DateTimeSigned, kNoDate);
   EXPECT_EQ(response.StudySourceInfoList[1].NumSeries, 1);
+  EXPECT_EQ(response.StudySourceInfoList[1].PatientClass, "O");
   EXPECT_EQ(response.StudySourceInfoList[1].ReasonForAccess, 0);
   EXPECT_EQ(response.StudySourceInfoList[2].Age, 0);
   EXPECT_EQ(response.StudySourceInfoList[2].RefPhyAddress, "12 Long Road, IL 62701");
