@@ -197,6 +197,17 @@ TEST_F(PageTest, HasAnAmendmentInLinesOfItsOwn) {
               HasSubstr("\n<Addendum Begin\nNew\nAddendum End>\n"));
 }
 
+TEST_F(PageTest, StretchesNoLinesOfAnAmendment) {
+  std::ofstream(folder_ / "templates" / "letterhead.rtf")
+      << ToText(MakeTemplate("{Body}\\par\\qj {Addendum}\\par"));
+  const auto report =
+      WriteReport("1.2.3.1.8.1", "Old\r\n<Addendum Begin\r\nNo change\r\nAddendum End>");
+  report->SetTitle("ADDENDUM");
+  Store(*report);
+  EXPECT_THAT(PagesOf(Render(admin_, "1.2.3.1.8.1", 17)),
+              HasSubstr("\n<Addendum Begin\nNo change\nAddendum End>"));
+}
+
 TEST_F(PageTest, KeepsTheBlanksOfAText) {
   Store(*WriteReport("1.2.3.1.8.1", "Left   3 mm\r\n    in segment 4"));
   EXPECT_THAT(ToText(Render(admin_, "1.2.3.1.8.1", 2)), HasSubstr("Left   3 mm\n    in segment 4"));
