@@ -537,6 +537,19 @@ TEST_F(StudyFormTest, ExamsAreOneVisitIfTheyNameIt) {
   EXPECT_EQ(forms_.FindPatientVisits("ADM7", 7)[0].VisitDateTime, std::floor(Now()) + 1);
 }
 
+// Lists show that of the exam's record first.
+TEST_F(StudyFormTest, ThePatientClassIsTheOneThatSomebodyHasEnteredLast) {
+  AddStudy(1, "P1", {{"STUDYDATETIME", "2024-03-07 10:15"}, {"PATIENTCLASS", "E"}});
+  Study study = forms_.GetStudyInfo(Uid(1));
+  study.PatientVisitInfo = forms_.CreateNewPatientVisit();
+  ASSERT_EQ(Post(forms_, study, {.new_visit = true}).ErrorMessage, "");
+  const char* const own_class = "SELECT COUNT(PATIENTCLASS) FROM PATIENTSTUDY";
+  EXPECT_EQ(Number(own_class), 1) << "new visits are an outpatient's by themselves";
+  study.PatientVisitInfo->PatientClass = "I";
+  ASSERT_EQ(Post(forms_, study).ErrorMessage, "");
+  EXPECT_EQ(Number(own_class), 0);
+}
+
 TEST_F(StudyFormTest, AFormIsFilledInForImagesThatCameFirstIfTheyAreThePatients) {
   AddPatient("P2", {{"INTERNALPATIENTID", 8}});
   AddStudy(1, "P1",
