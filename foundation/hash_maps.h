@@ -66,8 +66,8 @@ class THash {
     if (item == items_.end()) throw EHashFindError(key);
     if (key == new_name) return;
     auto node = items_.extract(item);
-    Delete(new_name);
     node.key() = new_name;
+    Delete(node.key());  // not new_name, which may be the key of what goes
     items_.insert(std::move(node));
   }
   void Clear() { items_.clear(); }

@@ -42,6 +42,15 @@ TEST(HashMaps, RenameTakesTheValueAlong) {
   hash.Rename("b", "b");
   EXPECT_TRUE(hash.Exists("b"));
   EXPECT_THROW(hash.Rename("a", "c"), EHashFindError);
+
+  const std::string own_key(100, 'c');
+  hash.SetItem(own_key, lost);
+  for (const auto& [key, item] : hash) {
+    if (item != lost) continue;
+    hash.Rename("b", key);
+    break;
+  }
+  EXPECT_EQ(hash.GetItem(own_key), value);
 }
 
 TEST(HashMaps, ThreadsShareAMap) {
