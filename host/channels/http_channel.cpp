@@ -83,7 +83,8 @@ HttpResponse TZRWinInetHTTPChannel::ExchangeParts(const HttpRequest& request,
     if (!scan) return;
     scan->Scan(bytes);
     if (!scan->HasWholePart()) return;
-    OnProcessMIMEPart(scan->Positions());
+    std::vector<TMultipartPosition> positions = scan->Positions();  // may be changed there
+    OnProcessMIMEPart(positions);
     scan->DropWholeParts();
   };
   struct Release {

@@ -29,7 +29,7 @@ class MultipartScan {
   void Scan(std::span<const std::byte> bytes);
 
   // The delimiters found so far. Between the first two lies a complete part.
-  std::vector<TMultipartPosition>& Positions() { return positions_; }
+  const std::vector<TMultipartPosition>& Positions() const { return positions_; }
   bool HasWholePart() const { return positions_.size() > 1; }
   // The last delimiter opens the next part.
   void DropWholeParts();

@@ -366,10 +366,12 @@ TEST(HttpChannel, PartsAreHandedOnAndAdded) {
       const std::size_t content = positions[i].ContentHeaderEnd + 1;
       parts.push_back(received.substr(content, positions[i + 1].BoundaryStart - content));
     }
+    positions.clear();
   };
-  std::string body = "--b\r\n\r\none";
+  const std::string one(100'000, '1'), two(100'000, '2');  // which arrive in pieces
+  std::string body = "--b\r\n\r\n" + one;
   channel.OnSendMIMEPart = [&](HttpRequest& request) {
-    body += "\r\n--b\r\n\r\ntwo\r\n--b--\r\n";
+    body += "\r\n--b\r\n\r\n" + two + "\r\n--b--\r\n";
     request.body_size = body.size();
   };
   channel.Dispatch(
@@ -386,7 +388,7 @@ TEST(HttpChannel, PartsAreHandedOnAndAdded) {
         received.append(reinterpret_cast<const char*>(bytes.data()), bytes.size());
       },
       true);
-  EXPECT_THAT(parts, ::testing::ElementsAre("one", "two"));
+  EXPECT_THAT(parts, ::testing::ElementsAre(one, two));
 }
 
 TEST(HttpChannel, TerminateEndsAnExchange) {
