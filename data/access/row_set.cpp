@@ -118,9 +118,11 @@ void RowSet::Reconcile(const RowSet& changes) {
   }
   std::vector<DataRow> kept;
   kept.reserve(rows.size());
+  std::vector<std::size_t> places;  // of the changes among them
   auto answer = changes.rows.begin();
   for (DataRow& row : rows) {
     const DataRow* const written = is_changed(row) ? &*answer++ : nullptr;
+    if (written) places.push_back(kept.size());
     if (!written || is_changed(*written)) {
       kept.push_back(std::move(row));
     } else if (row.State() != RowState::Deleted) {
@@ -129,6 +131,7 @@ void RowSet::Reconcile(const RowSet& changes) {
   }
   rows = std::move(kept);
   refusals = changes.refusals;
+  for (RowRefusal& refusal : refusals) refusal.row = places.at(refusal.row);
 }
 
 }  // namespace station

@@ -69,7 +69,7 @@ class VEXDRA_EXPORTED DataRow {
 
 // Why a row could not be written.
 struct RowRefusal {
-  std::size_t row;
+  std::size_t row;  // its place in the row set
   std::string message;
   bool key_taken = false;  // by another row
 };

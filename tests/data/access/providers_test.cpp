@@ -182,6 +182,7 @@ TEST_P(ProvidersTest, RefusedRowsStayChangedAndTooManyOfThemUndoTheRest) {
     EXPECT_EQ(rows.ApplyUpdates(max_errors), 1);
     ASSERT_EQ(rows.Data().refusals.size(), 1U);
     EXPECT_NE(rows.Data().refusals[0].message.find("U_COLORPALETTE"), std::string::npos);
+    EXPECT_EQ(rows.Data().refusals[0].row, rows.Data().rows.size() - 1);
     EXPECT_EQ(rows.ChangeCount(), max_errors == 0 ? 2 : 1);
     EXPECT_EQ(Ask("SELECT COUNT(*) FROM COLORPALETTE WHERE GRAYVALUE = 5"),
               max_errors == 0 ? "0" : "1");
