@@ -25,6 +25,7 @@
 #include "tests/services/service_test.h"
 #include "tests/support/at_once.h"
 #include "tests/support/each.h"
+#include "tests/support/rows.h"
 #include "tests/support/time_zone.h"
 
 namespace station {
@@ -742,6 +743,34 @@ TEST_F(AdministratorDayTest, AMergeLimitsNobodyToTheFacilityOfTheOther) {
   }
   EXPECT_EQ(Number("SELECT SUM(INTERNALUSERID) FROM USERTOFACILITYMAP"), referring)
       << "who sees only own exams anyway, and is found by the facility";
+}
+
+TEST_F(AdministratorDayTest, AMergedUserHasOneOfTheTwoAddressesAsAWhole) {
+  struct Address {
+    std::string street, town, code;
+  };
+  const Address full{"1 Main St", "Chicago", "60601"};
+  const int smith = AddUser("smith");
+  for (const auto& [own, others, merged] :
+       {std::tuple(Address{"", "Peoria", ""}, full, " Peoria "),
+        {{"", "CHICAGO", "60699"}, full, "1 Main St Chicago 60601"},
+        {{"", "Chicago", "60699"}, {"", "Chicago", "60601"}, " Chicago 60699"},
+        {{"", "", ""}, {"", "Chicago", "60601"}, " Chicago 60601"}}) {
+    const int old = AddUser(std::string("smyth") + merged);
+    for (const auto& [key, address] : {std::pair(smith, own), {old, others}}) {
+      Execute(
+          "UPDATE USERLIST SET ADDRESS = :STREET, CITY = :TOWN, ZIPCODE = :CODE"
+          " WHERE USERID = :KEY",
+          {{"STREET", address.street},
+           {"TOWN", address.town},
+           {"CODE", address.code},
+           {"KEY", key}});
+    }
+    Execute("EXECUTE PROCEDURE MERGEUSERS(:OLD, :NEW)", {{"OLD", old}, {"NEW", smith}});
+    EXPECT_EQ(ReadRows(*BorrowConnection(*GetADODBPool()),
+                       "SELECT ADDRESS, CITY, ZIPCODE FROM USERLIST WHERE USERNAME = 'smith'"),
+              merged);
+  }
 }
 
 TEST_F(AdministratorDayTest, AMergeIsCalledOffWhenOneOfTheUsersIsDeleted) {
