@@ -932,6 +932,11 @@ TEST_F(ReceiveTest, ScriptsChooseHowAnObjectIsStored) {
       " MyDicomObject.SetStoreTransferSyntax(''1.2.840.10008.1.2.4.70'') end.'");
   ASSERT_EQ(Receive(Bytes(*CTImage().Make())).StoreStatus, kStored);
   EXPECT_EQ(Text("SELECT TRANSFERSYNTAXUID FROM SERIESOBJECTS"), "1.2.840.10008.1.2.4.70");
+
+  Execute("UPDATE RECEIVESERVICE SET CUSTOMSCRIPT = REPLACE(CUSTOMSCRIPT, '.4.70', '.4.51')");
+  ASSERT_EQ(Receive(Bytes(*CTImage{.InstanceNumber = 2}.Make())).StoreStatus, kStored);
+  EXPECT_EQ(Text("SELECT TRANSFERSYNTAXUID FROM SERIESOBJECTS WHERE LOSSYRATIO > 1"),
+            "1.2.840.10008.1.2.4.51");
 }
 
 TEST_F(ReceiveTest, AnImageIsWhoseTheScriptSaysAlsoWithoutTheVolumeThatItNames) {
