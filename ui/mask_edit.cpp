@@ -77,6 +77,17 @@ bool IsFilledByUsers(const EditMask::Place& place) {
   return place.takes != EditMask::Takes::Literal;
 }
 
+// "+1" of "+1 555 123-4567".
+QString CallingCode(const EditMask& mask) {
+  QString code;
+  for (const EditMask::Place& place : mask.Places()) {
+    const QChar literal(place.literal);
+    if (IsFilledByUsers(place) || (literal != '+' && !literal.isDigit())) break;
+    code += literal;
+  }
+  return code;
+}
+
 // Whether a group of places begins there. The first one doesn't count if it may stay empty: users
 // pass an area code by a separator.
 bool BeginsGroup(const EditMask& mask, int position) {
@@ -230,6 +241,8 @@ void TZRcxMaskEdit::LeaveOutBlanks() {
     const bool is_layout = !IsFilledByUsers(place) && literal != '+' && !literal.isDigit();
     if (!*mask_ && isModified() && is_layout) bare.remove(literal);
   }
+  const QString code = CallingCode(extended_);
+  if (!*mask_ && isModified() && bare.startsWith(code)) bare.remove(0, code.size());
   for (const EditMask* mask : {&simple_, &extended_}) {
     for (const QString& text : {compact, value, bare}) {
       if (mask->Fits(text.toStdString()) && Show(*mask, text)) return;

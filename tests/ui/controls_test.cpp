@@ -333,11 +333,14 @@ TEST_F(MaskEdit, MakesNoOtherNumberOfOneThatTheMaskDoesNotTake) {
   EXPECT_EQ(edit.Value(), "5551234567");
 
   edit.SetEditMasks(R"(\+1 000 000-0000;0;_)", "");
-  edit.SetValue({});
-  edit.setFocus();
-  Type("+4989223456");
-  other.setFocus();
-  EXPECT_EQ(edit.Value(), "+4989223456") << "of another country";
+  for (const auto& [typed, value] :
+       {std::pair("+4989223456", "+4989223456"), {"+1 555 123-4167", "5551234167"}}) {
+    edit.SetValue({});
+    edit.setFocus();
+    Type(typed);
+    other.setFocus();
+    EXPECT_EQ(edit.Value(), value);
+  }
 }
 
 TEST_F(MaskEdit, LeavesNothingOfAnOldNumberBehindANewOneAndGoesOnWithIt) {
