@@ -41,21 +41,6 @@ constexpr const char* kRequestSql = R"(
     VALUES (F.STUDYINSTANCEUID, F.ACCESSIONNUMBER, F.STUDYDATETIME, F.STUDYID, F.PATIENTID,
             F.ISSUEROFPATIENTID, F.FAMILYNAME, F.GIVENNAME, 0, 'SYSTEM', ?, ?, NULLIF(?, 0)))";
 
-// An archive may still take an exam for the patient's that users have given to somebody else.
-// Linked patients are one person. The patient may have got another ID since.
-constexpr const char* kIsGivenAwaySql = R"(
-  SELECT FIRST 1 1
-    FROM PATIENTSTUDY R
-    JOIN PATIENTIDHISTORY P ON P.INTERNALPATIENTID = R.INTERNALPATIENTID
-     AND P.HASNEWOWNER IS NULL AND P.ISBORROWED IS NULL
-    JOIN PATIENTSTUDY S ON S.INTERNALPATIENTID <> R.INTERNALPATIENTID
-    JOIN STUDYPATIENTHISTORY H ON H.INTERNALSTUDYID = S.INTERNALSTUDYID
-     AND H.PATIENTID = P.PATIENTID AND H.ISSUEROFPATIENTID = P.ISSUEROFPATIENTID
-   WHERE R.STUDYINSTANCEUID = ? AND S.STUDYINSTANCEUID = ?
-     AND NOT EXISTS(SELECT 1 FROM LINKEDPATIENT L JOIN LINKEDPATIENT O ON O.LINKID = L.LINKID
-                     WHERE L.INTERNALPATIENTID = R.INTERNALPATIENTID
-                       AND O.INTERNALPATIENTID = S.INTERNALPATIENTID))";
-
 // The study that is to be read, and the rule that its priors go out by.
 struct Reference {
   std::string StudyUID;
@@ -97,9 +82,6 @@ class PriorSource {
   StringArray FindHere(const TDicomQueryInfo& query) const;
   StringArray FindInArchive(const TDicomQueryInfo& query) const;
 
-  bool IsGivenAway(const std::string& study_uid) const {
-    return Value<int>(db_, {kIsGivenAwaySql, reference_.StudyUID, study_uid}).has_value();
-  }
   // Returns whether its images have to come from the archive, which knows it by the other UID.
   bool ProcessStudyHere(const std::string& study_uid, const std::string& found_uid);
   void Route(const std::string& study_uid);
@@ -181,7 +163,8 @@ void PriorSource::Process() {
     } else if (is_full) {
       continue;
     } else if (study_uid) {
-      if (known.insert(*study_uid).second && !IsGivenAway(*study_uid) &&
+      if (known.insert(*study_uid).second &&
+          !IsSomebodyElses(db_, *study_uid, reference_.StudyUID) &&
           relevant_->DoesStudyMatch(*study_uid) && ProcessStudyHere(*study_uid, found_uid)) {
         requested.insert(*study_uid);
       }

@@ -34,6 +34,7 @@ class Matches {
 
   bool DoesStudyMatch(const TZRStudyMatchJobInfo& job) {
     if (job.StudyUID == job.RefStudyUID) return false;  // it has joined that one
+    if (IsSomebodyElses(db_, job.StudyUID, job.RefStudyUID)) return false;
     const auto [relevant, is_new] =
         relevant_.try_emplace({job.ModelID, job.RefStudyUID}, db_, job.ModelID, job.RefStudyUID);
     return relevant->second.DoesStudyMatch(job.StudyUID);

@@ -3,6 +3,29 @@
 #include "services/priors/rule_tables.h"
 
 namespace station {
+namespace {
+
+// The patient may have got another ID since.
+constexpr const char* kSomebodyElsesSql = R"(
+  SELECT 1
+    FROM PATIENTSTUDY R
+    JOIN PATIENTMODULE P ON P.INTERNALPATIENTID = R.INTERNALPATIENTID
+    JOIN PATIENTSTUDY S ON S.INTERNALPATIENTID <> R.INTERNALPATIENTID
+    JOIN PATIENTMODULE Q ON Q.INTERNALPATIENTID = S.INTERNALPATIENTID
+   WHERE R.STUDYINSTANCEUID = ? AND S.STUDYINSTANCEUID = ?
+     AND ((P.FAMILYNAME COLLATE UNICODE_CI_AI <> Q.FAMILYNAME
+           AND COALESCE(P.BIRTHDATE <> Q.BIRTHDATE, TRUE))
+          OR EXISTS(SELECT 1 FROM STUDYPATIENTHISTORY H
+                      JOIN PATIENTIDHISTORY I ON I.PATIENTID = H.PATIENTID
+                       AND I.ISSUEROFPATIENTID = H.ISSUEROFPATIENTID
+                     WHERE H.INTERNALSTUDYID = S.INTERNALSTUDYID
+                       AND I.INTERNALPATIENTID = R.INTERNALPATIENTID
+                       AND I.HASNEWOWNER IS NULL AND I.ISBORROWED IS NULL))
+     AND NOT EXISTS(SELECT 1 FROM LINKEDPATIENT L JOIN LINKEDPATIENT O ON O.LINKID = L.LINKID
+                     WHERE L.INTERNALPATIENTID = R.INTERNALPATIENTID
+                       AND O.INTERNALPATIENTID = S.INTERNALPATIENTID))";
+
+}  // namespace
 
 std::optional<TZRStudyCharacterization> GetStudyCharacterization(DbClient& db,
                                                                  const std::string& study_uid) {
@@ -27,6 +50,11 @@ StringArray FindFirst(DbClient& db, const TSQLSelect& search, int most,
     if (is_wanted(uid)) found.push_back(uid);
   }
   return found;
+}
+
+bool IsSomebodyElses(DbClient& db, const std::string& study_uid,
+                     const std::string& reference_study_uid) {
+  return Value<int>(db, {kSomebodyElsesSql, reference_study_uid, study_uid}).has_value();
 }
 
 RelevantStudies::RelevantStudies(DbClient& db, int model_id, const std::string& reference_study_uid)

@@ -18,6 +18,12 @@ std::optional<TZRStudyCharacterization> GetStudyCharacterization(DbClient& db,
 StringArray FindFirst(DbClient& db, const TSQLSelect& search, int most,
                       const std::function<bool(const std::string& study_uid)>& is_wanted);
 
+// Whether a study that was found by the ID of the reference study's patient is another person's. An
+// archive may still take it for the patient's though users have given it away, or another practice
+// may use the same number. Linked patients are one person.
+bool IsSomebodyElses(DbClient& db, const std::string& study_uid,
+                     const std::string& reference_study_uid);
+
 // Decides which studies are relevant to the one to be read. Reads the rules and that study once.
 class RelevantStudies {
  public:

@@ -338,6 +338,24 @@ TEST_F(StudyMatchTest, PriorsGoOutByTheRuleAndWaitWhileNobodyTakesThem) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYMATCHJOBS"), 0);
 }
 
+TEST_F(StudyMatchTest, ANumberThatPracticesShareBringsNoStrangersExams) {
+  const int model = AddModel("PatientID");
+  AddRule("Local", model, {});
+  Execute(
+      "UPDATE PATIENTMODULE SET ISSUEROFPATIENTID = PATIENTID, PATIENTID = 'P1'"
+      " WHERE PATIENTID <> 'P1'");
+  CoStudyMatchService station = Station();
+  station.ProcessRelevantPriors(Uid(1), "R");
+  EXPECT_THAT(Sender::sent, ElementsAre("PACS 1.2.6 2", "PACS 1.2.2 2", "PACS 1.2.3 2"))
+      << "Smith's, but not Jones's";
+
+  Sender::sent.clear();
+  constexpr int kRequested = 1;
+  station.ScheduleStudyMatchJob(Uid(7), Uid(1), model, "R", -1, kRequested);
+  station.ProcessStudyMatchJobs();
+  EXPECT_THAT(Sender::sent, IsEmpty()) << "which an archive has sent";
+}
+
 TEST_F(StudyMatchTest, ManyOtherExamsDoNotHideAnOldPrior) {
   const int model = AddModel("StudyDate:200");
   AddRule("Local", model, {});
