@@ -563,17 +563,23 @@ TEST_F(ServiceTest, SettingsFollowTheNumbersOfStatuses) {
 }
 
 TEST_F(ServiceTest, AStatusMovesWhileAnExamGetsIt) {
+  const ServiceConnection admin = LogIn("admin");
   const LentConnection arrival = BorrowConnection(*GetADODBPool());
-  arrival->BeginTrans();
-  DbStatement(*arrival,
-              "INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, STATUSORDER) VALUES ('1.2', 120)")
-      .Execute();
-  const std::jthread arriving([&] {
-    std::this_thread::sleep_for(std::chrono::milliseconds(300));
-    arrival->CommitTrans();
-  });
-  CoStatusProviderService(LogIn("admin")).UpdateStatus(1, 120);
-  EXPECT_EQ(Number("SELECT STATUSORDER FROM PATIENTSTUDY"), 130);
+  for (const int wait : {4, 8, 300}) {
+    arrival->BeginTrans();
+    DbStatement(*arrival,
+                "INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, STATUSORDER) VALUES (:UID, 120)")
+        .Execute({{"UID", std::to_string(wait)}});
+    {
+      const std::jthread arriving([&] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(wait));
+        arrival->CommitTrans();
+      });
+      CoStatusProviderService(admin).UpdateStatus(1, 120);
+    }
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE STATUSORDER <> 130"), 0) << wait;
+    CoStatusProviderService(admin).UpdateStatus(-1, 130);
+  }
 }
 
 TEST_F(ServiceTest, SettingsFollowTheNamesOfGroups) {
