@@ -81,9 +81,15 @@ void KeepAccount(TUserInfo& user, const TUserInfo& stored) {
   user.InternalRoleID = stored.InternalRoleID;
 }
 
-// Users whom the directory takes over can't go on with a password that was removed.
-bool IsNewPassword(const std::string& sent, const std::string& stored, bool joins_directory) {
-  return sent.empty() ? joins_directory : sent != stored && IsTypedPassword(sent);
+// Users in the directory can't go on with a password that was removed.
+bool IsNewPassword(const std::string& sent, const std::string& stored, bool in_directory) {
+  return sent.empty() ? in_directory : sent != stored && IsTypedPassword(sent);
+}
+
+// Some clients never send a password, and every save would throw out users who log in by the
+// directory.
+bool EndsSessions(const std::string& sent, bool was_in_directory) {
+  return !sent.empty() || !was_in_directory;
 }
 
 void ExpirePassword(DbClient& db, int user_id) {
@@ -177,12 +183,13 @@ bool UpdateUserInfo(DbClient& db, const TUserInfo& user, const UserEditor& edito
     KeepAccount(row, ReadUserInfo(db, user_id));
   }
   ColumnValues columns{{"LASTUPDATEUSER", editor.name}};
-  const bool is_new_password =
-      (with_account || user_id == editor.user_id) &&
-      IsNewPassword(user.UserPassword, password, row.ADUser && !was_in_directory);
+  const bool is_new_password = (with_account || user_id == editor.user_id) &&
+                               IsNewPassword(user.UserPassword, password, row.ADUser);
   if (is_new_password) AddNewPassword(columns, user.UserPassword);
   kUsers.Update(db, row, columns);
-  if (is_new_password) EndOtherSessions(db, user_id, editor.session);
+  if (is_new_password && EndsSessions(user.UserPassword, was_in_directory)) {
+    EndOtherSessions(db, user_id, editor.session);
+  }
   if (is_new_password && has_salt) ExpirePassword(db, user_id);
   return with_account;
 }
@@ -211,10 +218,11 @@ int SaveUser(DbClient& db, const TUser& user, const UserEditor& editor) {
     if (user.UserID > 0) columns.push_back({"USERID", user.UserID});
     return kDetailedUsers.Insert(db, user, columns);
   }
-  if (IsNewPassword(user.UserPassword, stored["USERPASSWORD"].AsString(),
-                    user.ADUser && !stored["ADUSER"].AsBoolean())) {
+  if (IsNewPassword(user.UserPassword, stored["USERPASSWORD"].AsString(), user.ADUser)) {
     AddNewPassword(columns, user.UserPassword);
-    EndOtherSessions(db, user.UserID, editor.session);
+    if (EndsSessions(user.UserPassword, stored["ADUSER"].AsBoolean())) {
+      EndOtherSessions(db, user.UserID, editor.session);
+    }
   }
   kDetailedUsers.Update(db, user, columns);
   return user.UserID;

@@ -208,6 +208,12 @@ TEST_F(UserRecordsTest, WhoJoinsTheDirectoryLosesAPasswordThatWasRemoved) {
   EXPECT_FALSE(Opens("jones", TestDatabase::kPassword));
   EXPECT_FALSE(Opens("jones", ""));
 
+  user = admin.GetUser(smith_id);
+  user.UserPassword.clear();
+  EXPECT_EQ(Save(admin, user), TDBResultStatus::dbrsSuccess);
+  EXPECT_FALSE(Opens("smith", TestDatabase::kPassword));
+  EXPECT_EQ(smith.GetUser(smith_id).Username, "smith") << "goes on with the session";
+
   const int miller_id = AddUser("miller");
   TUser detailed = *admin.GetDetailedUserWithUserID(miller_id);
   detailed.ADUser = true;
