@@ -14,6 +14,9 @@
 
 namespace station {
 
+// What users attach to messages lies on the volumes, too.
+inline constexpr std::string_view kAttachmentFolder = "\\MessageAttachment\\";
+
 // The way to the stored files of DICOM objects. A file is named by its volume's ID and its relative
 // name on that volume. Any thread may call it, and no call waits for another: files that are being
 // read survive their replacement, and an operation keeps the volumes it began with.

@@ -47,7 +47,7 @@ NewAttachmentFiles::~NewAttachmentFiles() {
 
 AttachmentFile NewAttachmentFiles::Save(const TMessageAttachmentInfo& attachment,
                                         const std::string& from) {
-  std::string name = "\\MessageAttachment\\";
+  std::string name(kAttachmentFolder);
   for (const unsigned char c : from) {
     if (c < 128 && std::isalnum(c)) name += static_cast<char>(std::toupper(c));
   }

@@ -112,6 +112,12 @@ TEST_F(RegenerationTest, AllRowsComeBackWithTheirKeysAndNothingIsSentAgain) {
     ASSERT_EQ(result.status, TStoreStatus::ssSuccess) << result.message;
   }
   WriteWholeFile(folder_ / "AAAAAAAB" / "AAAAAAAB" / "broken.dcm", "no object");
+  const std::vector<std::byte> attached =
+      CTImage{.PatientID = "P9", .StudyInstanceUID = "1.9", .SeriesInstanceUID = "1.9.9"}
+          .Make()
+          ->ToBytes();
+  WriteWholeFile(folder_ / "MessageAttachment" / "ANN" / "ct.dcm",
+                 {reinterpret_cast<const char*>(attached.data()), attached.size()});
   const std::vector<std::string> before = AllRows();
   for (const auto& file : std::filesystem::recursive_directory_iterator(folder_.Path())) {
     if (file.is_regular_file()) {
