@@ -59,6 +59,7 @@ class RowSearch {
   void FindInstance();
   bool HasComeBack();
   bool IsOfOtherStudy(const std::optional<DbRow>& own_study);
+  bool IsRecordedFile() const;
   void RemoveRefusedInstance();
   bool IsStoredAlready(const std::string& file_name) const;
   bool HasMovedHere(const std::string& file_name) const;
@@ -183,7 +184,7 @@ bool RowSearch::HasComeBack() {
 // though.
 bool RowSearch::IsOfOtherStudy(const std::optional<DbRow>& own_study) {
   if (!names_study_ || IsSameStudy(own_study, found_.study)) return false;
-  if (IsSameStudy(StudyOfImages(own_study), found_.study)) {
+  if (IsRecordedFile() || IsSameStudy(StudyOfImages(own_study), found_.study)) {
     found_.is_study_given = true;
     return false;
   }
@@ -197,6 +198,15 @@ bool RowSearch::IsOfOtherStudy(const std::optional<DbRow>& own_study) {
   found_.is_study_given =
       is_own_series && (WasTakenFromOwnStudy(*found_.series) || !IsSomebodyElses(*found_.study));
   return !found_.is_study_given;
+}
+
+// Whether the object was read from the very file that its row names. That may tell a study between
+// the object's first one and the present one.
+bool RowSearch::IsRecordedFile() const {
+  const auto& file = object_.SeriesObjectAttribute;
+  return !arrival_.options.save_file && !file.FileName().empty() &&
+         file.VolumeID == found_.instance->AsString("VOLUMEID") &&
+         file.FileName() == found_.instance->AsString("LOCALFILEID");
 }
 
 // The other study never got the object's file.

@@ -8,6 +8,7 @@
 #include <thread>
 
 #include "contract/db_regeneration_service.h"
+#include "contract/patient_study_series_record_service.h"
 #include "contract/volume_provider_service.h"
 #include "data/storage/dicom_file_system.h"
 #include "dicom/import/bulk_import.h"
@@ -239,6 +240,31 @@ TEST_F(RegenerationTest, WhatTheDatabaseKnowsBetterStays) {
         CoDBRegenerationService(LogIn(TestDatabase::kAdministrator)).RegenerateDB(true, 0, {"V2"});
       },
       testing::ThrowsMessage<std::exception>(HasSubstr("Volume not found with ID: V2")));
+}
+
+// A file that came between the two moves names the study where its series was then.
+TEST_F(RegenerationTest, AnImageThatWasMovedTwiceIsNoFailure) {
+  const auto series_to = [](int study) {
+    CoPatientStudySeriesRecordService records(LogIn(TestDatabase::kAdministrator));
+    TSeriesRecord series = *records.GetSeriesRecordWithSeriesUID("1.2.3.1.1");
+    series.InternalStudyID = study;
+    records.SaveAndReturnUpdatedSeriesRecord(series, 0, "");
+  };
+  for (const char* const study : {"1", "2", "3"}) {
+    const std::string uid = std::string("1.2.3.") + study;
+    const CTImage image{
+        .PatientID = study, .StudyInstanceUID = uid, .SeriesInstanceUID = uid + ".1"};
+    ASSERT_EQ(StoreObject(*image.Make()).status, TStoreStatus::ssSuccess);
+  }
+  series_to(2);
+  const auto again = CTImage{.PatientID = "1"}.Make();
+  again->SeriesObjectAttribute.InstanceCreationDate = "20240301";
+  ASSERT_EQ(StoreObject(*again).status, TStoreStatus::ssSuccess);
+  series_to(3);
+  Regenerate();
+  StringArray errors;
+  EXPECT_EQ(Processed(errors), 3);
+  EXPECT_THAT(errors, testing::IsEmpty());
 }
 
 // The database comes from a backup, made before the study was given to another patient.
