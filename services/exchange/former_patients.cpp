@@ -59,18 +59,26 @@ bool IsSameName(const std::string& a, const std::string& b) {
          CompareTextIgnoreAccents(name.GivenName, other.GivenName) == 0;
 }
 
-// Those who had the study before may be patients of whom no image goes on.
-void HideFormerOwners(TZRDicomObject& info, const PassObject& pass) {
+void CopyIdentity(const TZRPatientAttribute& from, TZRPatientAttribute& to) {
+  to.PatientID = from.PatientID();
+  to.IssuerOfPatientID = from.IssuerOfPatientID();
+  to.PatientsName = from.PatientsName();
+  to.PatientsBirthDate = from.PatientsBirthDate();
+}
+
+// Those who had the study before may be patients of whom no image goes on, or under another name.
+void PassFormerOwners(TZRDicomObject& info, const PassObject& pass) {
   TDicomInfo& told = info.DicomInfo();
   for (DcmItem* const item : told.ListTagSQ(kOtherPatientIDs)) {
-    const TZRPatientAttribute owner(told.File(), item);
+    TZRPatientAttribute owner(told.File(), item);
     if (!owner.TagExists(kStudyInstanceUID)) continue;
     TZRDicomParentInfo former(std::make_shared<DicomFile>(DCMCopyFileFormat(info.Handle())));
-    former.PatientAttribute.PatientID = owner.PatientID();
-    former.PatientAttribute.IssuerOfPatientID = owner.IssuerOfPatientID();
-    former.PatientAttribute.PatientsName = owner.PatientsName();
-    former.PatientAttribute.PatientsBirthDate = owner.PatientsBirthDate();
-    if (!pass(former)) delete static_cast<::DcmSequenceOfItems*>(item->getParent())->remove(item);
+    CopyIdentity(owner, former.PatientAttribute);
+    if (pass(former)) {
+      CopyIdentity(former.PatientAttribute, owner);
+    } else {
+      delete static_cast<::DcmSequenceOfItems*>(item->getParent())->remove(item);
+    }
   }
 }
 
@@ -100,7 +108,7 @@ void WriteFormerPatients(DbClient& db, const std::string& series, TZRDicomObject
 }
 
 bool PassWithFormerPatients(TZRDicomObject& info, const PassObject& pass) {
-  HideFormerOwners(info, pass);
+  PassFormerOwners(info, pass);
   const TZRPatientAttribute& patient = info.PatientAttribute;
   const std::string id = patient.PatientID(), issuer = patient.IssuerOfPatientID();
   const std::string name = patient.PatientsName(), birth_date = patient.PatientsBirthDate();

@@ -197,7 +197,7 @@ class ObjectStorageTest : public ServiceTest {
 
 TEST_F(ObjectStorageTest, CorrectionsDontTellWhomAScriptHides) {
   Store(*ct_.Make());
-  const auto tells_name = [&](const char* script) {
+  const auto tells_name = [&](const std::string& script) {
     Binary told;
     EXPECT_TRUE(CoReplicationService(ServerConnection())
                     .GetReplicationObjectEx(ct_.SeriesInstanceUID, false, script, true, told));
@@ -208,9 +208,13 @@ TEST_F(ObjectStorageTest, CorrectionsDontTellWhomAScriptHides) {
   EXPECT_FALSE(tells_name("begin MyDicomObject.WriteTagString($0010, $0010, 'X') end."));
   GiveToNew("P9");
   EXPECT_TRUE(tells_name("begin end.")) << "whose the study was";
-  EXPECT_FALSE(
-      tells_name("var S: string; begin MyDicomObject.ReadTagString($0010, $0020, S);"
-                 " MyDicomObject.SetSkipObject(S = 'P1') end."));
+  for (const std::string hides :
+       {"MyDicomObject.SetSkipObject(True)", "MyDicomObject.WriteTagString($0010, $0010, 'X')"}) {
+    EXPECT_FALSE(
+        tells_name("var S: string; begin MyDicomObject.ReadTagString($0010, $0020, S);"
+                   " if S = 'P1' then " +
+                   hides + " end."));
+  }
 }
 
 // Which choose them by what they are or where they come from. No correction tells that.
