@@ -190,6 +190,12 @@ bool HasImages(DbConnection& connection, const DbRow& study) {
   return has_images.Fetch();
 }
 
+bool WasEntered(DbConnection& connection, const DbRow& study) {
+  DbStatement entered(connection, "SELECT 1 FROM RDB$DATABASE WHERE WAS_ENTERED(:STUDY)");
+  entered.Open({{"STUDY", study.AsInteger("INTERNALSTUDYID")}});
+  return entered.Fetch();
+}
+
 std::string GetDepartmentName(DbConnection& connection, const DbRow& study) {
   if (!study.IsNull("INTERNALDEPARTMENTID")) {
     const std::string name =

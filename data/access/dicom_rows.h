@@ -54,6 +54,8 @@ void ReplaceObjectRows(DbConnection& connection, const DbTable& table,
 
 // Whether the exam was made. Letters and reports may be kept with it before.
 bool HasImages(DbConnection& connection, const DbRow& study);
+// Whether somebody has ordered or entered the exam, rather than an import made it.
+bool WasEntered(DbConnection& connection, const DbRow& study);
 
 // The department of a study, as the station's list calls it, or else as it came.
 std::string GetDepartmentName(DbConnection& connection, const DbRow& study);

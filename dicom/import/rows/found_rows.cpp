@@ -570,10 +570,12 @@ std::string RowSearch::MatchableAccessionNumber() const {
 
 // A study without images was planned, and is known by its number until they come. Later the number
 // may be another exam's: devices begin to count anew, and where a study came without a number, the
-// station has made one.
+// station has made one. Devices know that only of an order, and other stations have made the same.
 bool RowSearch::IsMeantByNumber(const DbRow& study) const {
-  const bool is_made = study.AsString("ACCESSIONNUMBER") == MadeNumber(study);
-  return (!is_made && !IsOfOtherTime(study, "STUDYDATETIME")) || !HasImages(connection_, study);
+  if (!HasImages(connection_, study)) return true;
+  const bool is_told = study.AsString("ACCESSIONNUMBER") != MadeNumber(study) ||
+                       (!arrival_.options.is_copy && WasEntered(connection_, study));
+  return is_told && !IsOfOtherTime(study, "STUDYDATETIME");
 }
 
 // Delayed images of an exam come within days.

@@ -64,7 +64,6 @@ class StudyStep : public ImportStep {
 
   void ProcessStatus(Precedence precedence);
   bool IsOrdered(const StudyStatus& status) const;
-  bool WasEntered() const;
   bool IsMadeNow(const StudyStatus& status) const;
   bool IsAwaited(const StudyStatus& status) const;
   bool IsPriorStudy() const;
@@ -483,12 +482,6 @@ bool StudyStep::IsOrdered(const StudyStatus& status) const {
   return is_planned || now == settings.OrderedStatusValue.GetValue();
 }
 
-bool StudyStep::WasEntered() const {
-  DbStatement entered(connection_, "SELECT 1 FROM RDB$DATABASE WHERE WAS_ENTERED(:STUDY)");
-  entered.Open({{"STUDY", row_.AsInteger("INTERNALSTUDYID")}});
-  return entered.Fetch();
-}
-
 // An exam that was planned and has images was made, whether or not it was ordered or anybody noted
 // that the patient came, and also when somebody has cancelled it.
 bool StudyStep::IsMadeNow(const StudyStatus& status) const {
@@ -496,7 +489,7 @@ bool StudyStep::IsMadeNow(const StudyStatus& status) const {
   const auto& settings = Configuration().System();
   const int now = status.StatusOrder.value_or(0);
   return (now == settings.CancelledStatusValue.GetValue() || IsOrdered(status) ||
-          (now <= settings.ReadyForScanStatusValue.GetValue() && WasEntered())) &&
+          (now <= settings.ReadyForScanStatusValue.GetValue() && WasEntered(connection_, row_))) &&
          ShowsExam();
 }
 

@@ -543,13 +543,13 @@ TEST_F(PatientsApartTest, ExamsWithTheNumberThatTheStationMade) {
   EXPECT_EQ(second->StudyAttribute.StudyInstanceUID(), "1.2");
 
   DbStatement(connection_,
-              "INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, INTERNALPATIENTID)"
-              " SELECT '1.3', INTERNALPATIENTID FROM PATIENTMODULE")
+              "INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, INTERNALPATIENTID, ORDERDATETIME)"
+              " SELECT '1.3', INTERNALPATIENTID, LOCALTIMESTAMP FROM PATIENTMODULE")
       .Execute();
   const std::string planned =
       Rows("SELECT ACCESSIONNUMBER FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = '1.3'");
-  for (const int number : {3, 4}) {
-    auto object = make(number, "1.4", planned);
+  for (const int number : {3, 4, 5}) {  // the last one from another session of the device
+    auto object = make(number, number < 5 ? "1.4" : "1.5", planned);
     Import(*object);
     EXPECT_EQ(object->StudyAttribute.StudyInstanceUID(), "1.3");
   }
