@@ -31,7 +31,8 @@
         <tr><th>Patient</th><td><xsl:apply-templates select="$patient/c:patient/c:name[1]"/></td></tr>
         <tr><th>Date of birth</th><td><xsl:call-template name="date">
           <xsl:with-param name="time" select="$patient/c:patient/c:birthTime/@value"/></xsl:call-template></td></tr>
-        <tr><th>Sex</th><td><xsl:value-of select="$patient/c:patient/c:administrativeGenderCode/@displayName"/></td></tr>
+        <tr><th>Sex</th><td><xsl:for-each select="$patient/c:patient/c:administrativeGenderCode">
+          <xsl:value-of select="concat(@displayName, @code[not(../@displayName)])"/></xsl:for-each></td></tr>
         <tr><th>Patient ID</th><td><xsl:value-of select="$patient/c:id[1]/@extension"/></td></tr>
         <tr><th>Written</th><td><xsl:call-template name="date">
           <xsl:with-param name="time" select="$document/c:effectiveTime/@value"/></xsl:call-template></td></tr>

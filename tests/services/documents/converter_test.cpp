@@ -376,14 +376,17 @@ TEST(ImagePdf, HasPagesOfTheirRealSize) {
 
 TEST(ClinicalDocument, IsShownWithoutItsTricks) {
   const std::string head =
-      "<ClinicalDocument xmlns='urn:hl7-org:v3'><title>Summary</title><component>"
-      "<structuredBody><component><section><title>Allergies</title><text>";
+      "<ClinicalDocument xmlns='urn:hl7-org:v3'><title>Summary</title>"
+      "<recordTarget><patientRole><patient><administrativeGenderCode code='F'/></patient>"
+      "</patientRole></recordTarget><component><structuredBody><component><section>"
+      "<title>Allergies</title><text>";
   const std::string tail =
       "</text></section></component></structuredBody></component></ClinicalDocument>";
   const std::string page = ClinicalDocumentToHtml(
       ToBytes(head + "<table><tbody><tr><td>Nüsse</td></tr></tbody></table>&lt;script&gt;" + tail),
       "CDA.xsl");
-  EXPECT_THAT(page, AllOf(HasSubstr("Allergies"), HasSubstr("<td>N"), Not(HasSubstr("<script>"))));
+  EXPECT_THAT(page, AllOf(HasSubstr("<td>F</td>"), HasSubstr("Allergies"), HasSubstr("<td>N"),
+                          Not(HasSubstr("<script>"))));
   EXPECT_EQ(ClinicalDocumentToHtml(ToBytes(head + "N\xFCsse" + tail), "CDA.xsl"),
             ClinicalDocumentToHtml(ToBytes(head + "Nüsse" + tail), "CDA.xsl"))
       << "as older systems write it";
