@@ -6,6 +6,7 @@
 
 #include "contract/provider_services.h"
 #include "data/access/datasnap_module.h"
+#include "foundation/utc_offset.h"
 #include "host/services/registration.h"
 #include "services/base/rows.h"
 #include "services/providers/dicom_db.h"
@@ -62,6 +63,18 @@ bool DeletePushed(RecordUpdate& update) {
   return true;
 }
 
+// Sessions know UTC. Who reads them goes by the station's clock, also with a query of one's own,
+// which has them from the view beside the table.
+void ShowClockTimes(DbClient&, const RecordsRequest&, RowSet& sessions) {
+  for (std::size_t i = 0; i < sessions.columns->size(); ++i) {
+    const DbColumn& column = (*sessions.columns)[i];
+    if (!column.table.ends_with("SESSIONS") || column.type != DbType::Timestamp) continue;
+    for (DataRow& session : sessions.rows) {
+      if (!session[i].IsNull()) session.Set(i, LocalTimeFromUTC(session.AsDateTime(column.name)));
+    }
+  }
+}
+
 const std::vector<ProviderDefinition> kPush{
     {.name = "PushQueueProvider",
      .sql = kPushQueueSql,
@@ -82,7 +95,8 @@ const std::vector<ProviderDefinition> kPush{
      .client_sql = true,
      .inserts = false,
      .edits = false,
-     .deletes = false},
+     .deletes = false,
+     .on_get_data = ShowClockTimes},
 };
 
 const ServiceRegistration<PublishedLists<IPushProviderService, kPush>> push{"PushProviderService"};

@@ -18,6 +18,7 @@
 #include "contract/volume_provider_service.h"
 #include "contract/volumeconfig.h"
 #include "contract/wadolibrary.h"
+#include "data/access/datasnap_connection.h"
 #include "data/dicomtypes/dicom_dates.h"
 #include "data/storage/dicom_file_system.h"
 #include "dicom/documents/pdf.h"
@@ -2473,6 +2474,12 @@ TEST_F(StationInJapanTest, AMachineInUseSeemsToBeSo) {
   const TPushQueueInfo queue = CoPushToCacheService(user).GetStudyListOnly("WARD", 5, false);
   constexpr double kHour = 1.0 / 24;
   EXPECT_NEAR(queue.LastAlive, queue.ServerTime, kHour / 2);
+  RemoteProviders lists(user, "PushProviderService");
+  for (const char* query : {"", "SELECT LASTALIVE AS STARTED FROM SESSIONS"}) {
+    const RecordsRequest request{.ProviderName = "LoginUserProvider", .CommandText = query};
+    const RowSet sessions = lists.DirectGetDataSetsRecords({request}).front().Records;
+    EXPECT_NEAR(sessions.rows.at(0).AsDateTime("STARTED"), queue.ServerTime, kHour / 2) << query;
+  }
 }
 
 }  // namespace
