@@ -90,8 +90,8 @@ def save_study(station, study, **values):
     record = station.ask(RECORDS, "GetDetailedStudyRecordWithInternalStudyID",
                          AnInternalStudyID=study["INTERNALSTUDYID"])["Result"]
     record.pop("Series")
-    station.ask(RECORDS, "SaveAndReturnUpdatedStudyRecord",
-                AModifiedStudyRecord={**record, **values})
+    return station.ask(RECORDS, "SaveAndReturnUpdatedStudyRecord",
+                       AModifiedStudyRecord={**record, **values})["Result"]
 
 
 def rename(station, study, other, value):
@@ -135,6 +135,12 @@ def merge_studies(station, study, other, value):
         "NewStudyInstanceUID": other["STUDYINSTANCEUID"], "UserName": "ADMIN"})
 
 
+def merge_with_order(station, study, other, value):
+    order = save_study(station, other, InternalStudyID=-1, StudyInstanceUID="",
+                       AccessionNumber=f"O{value}", Status="ORDERED")
+    merge_studies(station, study, {"STUDYINSTANCEUID": order["StudyInstanceUID"]}, value)
+
+
 def move_series(station, study, other, value):
     record = station.ask(RECORDS, "GetSeriesRecordWithSeriesUID",
                          ASeriesInstanceUID=study["SERIESINSTANCEUID"])["Result"]
@@ -149,7 +155,7 @@ def delete_study(station, study, other, value):
 
 USERS = {each.__name__: each for each in [
     rename, give_new_id, correct_number, describe, give_to_other, give_to_new, merge_patients,
-    merge_studies, move_series, delete_study]}
+    merge_studies, merge_with_order, move_series, delete_study]}
 NEED_TWO = {"give_to_other": "INTERNALPATIENTID", "merge_patients": "INTERNALPATIENTID",
             "merge_studies": "INTERNALSTUDYID", "move_series": "INTERNALSTUDYID"}
 

@@ -439,7 +439,10 @@ class Correction {
                     series_});
     }
     if (is_meant && told_.study > 0 && !rows.study_row) CompleteStudy();
-    if (is_meant) RememberFormer(former_study->AsInteger("INTERNALPATIENTID"));
+    if (is_meant) {
+      RememberFormer(former_study->AsInteger("INTERNALPATIENTID"));
+      JoinOrders(db_, series_, info_);
+    }
     NoteCorrectionTimes(db_, series_, taken_);
     if (tells_patient_) {
       Call(db_, "QUEUE_REPLICATION",

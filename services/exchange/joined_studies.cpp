@@ -32,4 +32,11 @@ bool HasStudyJoined(DbClient& db, const std::string& series, const TZRDicomObjec
   });
 }
 
+void JoinOrders(DbClient& db, const std::string& series, const TZRDicomObject& info) {
+  if (!info.DicomInfo().TagExists(kUID) || !HasStudyJoined(db, series, info)) return;
+  for (const std::string& uid : info.DicomInfo().GetTagStrArray(kUID)) {
+    Call(db, "JOIN_ORDER", {{"SERIESINSTANCEUID", series}, {"ORDERUID", uid}});
+  }
+}
+
 }  // namespace station

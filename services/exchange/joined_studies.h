@@ -16,4 +16,7 @@ void WriteStudyUIDs(DbClient& db, const std::string& series, TZRDicomObject& inf
 // Whether the study that the series has here has joined the one that the other station tells of.
 bool HasStudyJoined(DbClient& db, const std::string& series, const TZRDicomObject& info);
 
+// A user may have merged the study with its order there, which still waits for images here.
+void JoinOrders(DbClient& db, const std::string& series, const TZRDicomObject& info);
+
 }  // namespace station

@@ -5,6 +5,7 @@
 
 #include "contract/db_regeneration_service.h"
 #include "contract/object_storage_service.h"
+#include "contract/patient_merge_service.h"
 #include "contract/patient_study_series_record_service.h"
 #include "contract/reportinfo.h"
 #include "contract/sign_report_service.h"
@@ -508,16 +509,20 @@ TEST_F(TwoStationsTest, WhatWaitsForASeriesGoesWithItToAnotherPatientsStudy) {
 }
 
 // Messages have told both of the orders.
-TEST_F(TwoStationsTest, AnOrderWaitsOrIsToBeReadAtBothWhenItsImagesAreMoved) {
+TEST_F(TwoStationsTest, AnOrderWaitsOrIsToBeReadAtBothWhenItsImagesAreMovedOrMerged) {
   for (ServedStation* station : {&first_, &second_}) {
-    station->Change(
-        "INSERT INTO PATIENTMODULE (PATIENTID, ISSUEROFPATIENTID, FAMILYNAME, HL7UPDATED)"
-        " VALUES ('P1', 'HOSPITAL', 'DOE', 'Y')");
-    for (const char* number : {"1", "2"}) {
+    for (const std::string patient : {"P1", "P2"}) {
+      station->Change(
+          "INSERT INTO PATIENTMODULE (PATIENTID, ISSUEROFPATIENTID, FAMILYNAME, HL7UPDATED)"
+          " VALUES ('" +
+          patient + "', 'HOSPITAL', 'DOE', 'Y')");
+    }
+    for (const auto& [study, patient] :
+         {std::pair("1.2.1", "P1"), {"1.2.2", "P1"}, {"1.2.3", "P2"}}) {
       station->Change(
           std::string("INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, PATIENTID, ISSUEROFPATIENTID,"
-                      " STATUSORDER) VALUES ('1.2.") +
-          number + "', 'P1', 'HOSPITAL', 20)");
+                      " STATUSORDER) VALUES ('") +
+          study + "', '" + patient + "', 'HOSPITAL', 20)");
     }
   }
   first_.Start();
@@ -525,7 +530,7 @@ TEST_F(TwoStationsTest, AnOrderWaitsOrIsToBeReadAtBothWhenItsImagesAreMoved) {
   Store(first_, {.PatientID = "P1", .StudyInstanceUID = "1.2.1", .SeriesInstanceUID = "1.2.1.1"});
   Settle();
   const char* statuses = "SELECT STATUSORDER FROM PATIENTSTUDY ORDER BY STUDYINSTANCEUID";
-  for (const auto& [study, expected] : {std::pair(2, "20; 120"), {1, "120; 20"}}) {
+  for (const auto& [study, expected] : {std::pair(2, "20; 120; 20"), {1, "120; 20; 20"}}) {
     const auto move = [&](CoPatientStudySeriesRecordService& records) {
       TSeriesRecord series = *records.GetSeriesRecordWithSeriesUID("1.2.1.1");
       series.InternalStudyID = study;
@@ -541,6 +546,20 @@ TEST_F(TwoStationsTest, AnOrderWaitsOrIsToBeReadAtBothWhenItsImagesAreMoved) {
     first_.Start();
     second_.Start();
   }
+  // They were taken for another patient.
+  EXPECT_TRUE(first_.Ask<CoPatientMergeService>([](CoPatientMergeService& merging) {
+    TMergeStudyOperationInfo merge;
+    merge.OldStudyInstanceUID = "1.2.1";
+    merge.NewStudyInstanceUID = "1.2.3";
+    merging.MergeTwoStudies(merge);
+    return true;
+  }));
+  Settle();
+  first_.Stop(SIGTERM);
+  second_.Stop(SIGTERM);
+  EXPECT_EQ(second_.Read("SELECT STUDYINSTANCEUID, PATIENTID, STATUSORDER FROM PATIENTSTUDY"
+                         " ORDER BY STUDYINSTANCEUID"),
+            "1.2.1 P2 120; 1.2.2 P1 20");
 }
 
 // The other one reads the exams one by one. Lists show what lies in the first exam of a group.

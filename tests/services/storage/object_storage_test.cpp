@@ -1085,8 +1085,9 @@ TEST_F(ObjectStorageTest, AStudyThatJoinsAnotherBringsNothingBackThatUsersHaveEm
             "1.2.3.2 - CLINIC -");
 }
 
+// The other station may have deleted the last series.
 TEST_F(ObjectStorageTest, AStudyThatJoinsItsOrderStaysSigned) {
-  for (const char* series : {"1.2.3.1.1", "1.2.3.1.2"}) {
+  for (const char* series : {"1.2.3.1.1", "1.2.3.1.2", "1.2.3.1.3"}) {
     Store(*CTImage{.StudyInstanceUID = "1.2.3.1", .SeriesInstanceUID = series}.Make());
   }
   Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 200");
@@ -1095,6 +1096,9 @@ TEST_F(ObjectStorageTest, AStudyThatJoinsItsOrderStaysSigned) {
       " SELECT '1.2.3.2', INTERNALPATIENTID, 20 FROM PATIENTSTUDY");
   Execute("EXECUTE PROCEDURE FOLLOW_SERIES('1.2.3.1.1', '1.2.3.2')");
   Execute("EXECUTE PROCEDURE FOLLOW_SERIES('1.2.3.1.2', '1.2.3.2')");
+  EXPECT_EQ(Stored("SELECT STUDYINSTANCEUID, STATUSORDER FROM PATIENTSTUDY ORDER BY 1"),
+            "1.2.3.1 200; 1.2.3.2 200");
+  Execute("EXECUTE PROCEDURE FOLLOW_SERIES('1.2.3.1.3', '1.2.3.2')");
   EXPECT_EQ(Stored("SELECT STUDYINSTANCEUID, STATUSORDER FROM PATIENTSTUDY"), "1.2.3.2 200");
 }
 
