@@ -37,7 +37,8 @@ const Table<TInsuranceCompanyInfo> kCompanies{
      .joins = "LEFT JOIN FEESCHEDULES S ON S.FEESCHEDULEID = T.FEESCHEDULEID"
               " LEFT JOIN FINANCIALTYPE F ON F.FINANCIALTYPEID = T.FINANCIALTYPEID"}};
 
-ShownForms company_forms{TInsuranceCompanyInfo::Type, "CompanyID"};
+ShownForms company_forms{
+    TInsuranceCompanyInfo::Type, "CompanyID", {}, 10'000};  // listed with all the others
 
 constexpr Use kUses[] = {{4, "INSURANCECOVERAGE", "INTERNALPAYERID"}};
 

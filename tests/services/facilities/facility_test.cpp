@@ -812,6 +812,9 @@ TEST_F(FacilityTest, AnOlderFormOfAPayerKeepsWhatAColleagueHasChanged) {
   company.CompanyName = "Acme Health";
   company.FeeScheduleID = -1;
   companies.AddInsuranceCompany(company, company);
+  Execute(
+      "INSERT INTO INSURANCECOMPANY (COMPANYNAME)"
+      " SELECT 'Plan ' || ROW_NUMBER() OVER () FROM RDB$FIELDS ROWS 600");
   company = companies.GetInsuranceCompanyList()[0];
   TInsuranceCompanyInfo newer_company = other_companies.GetInsuranceCompany(company.CompanyID);
   newer_company.City = "Kiel";
