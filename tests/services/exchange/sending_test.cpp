@@ -1227,6 +1227,20 @@ TEST_F(SendingTest, AReportThatWaitsForItsSignatureHoldsUpNoOtherStudy) {
   EXPECT_EQ(next(), "");
 }
 
+// The other station would go on asking for a report.
+TEST_F(SendingTest, ASignedReportIsSentOnceItsStudyCountsAsSigned) {
+  Insert("SENDSERVICE", {{"SERVICEID", 7}});
+  Insert("REPLICATIONOBJECTQUEUE",
+         {{"SERVICEID", 7}, {"STUDYINSTANCEUID", Uid(1)}, {"SOPINSTANCEUID", "1.1.2"}});
+  Insert("SIGNQUEUE", {{"STUDYINSTANCEUID", Uid(1)}, {"SOPINSTANCEUID", "1.1.1"}, {"STATUS", 0}});
+  CoReplicationService service(ServerConnection());
+  EXPECT_EQ(service.FetchStudies(1, 1).size(), 1);
+  Execute("UPDATE SIGNQUEUE SET STATUS = 1, TIMESTARTED = UTC_NOW()");
+  EXPECT_EQ(service.FetchStudies(1, 1).size(), 0);
+  Execute("UPDATE SIGNQUEUE SET TIMESTARTED = DATEADD(-2 MINUTE TO UTC_NOW())");
+  EXPECT_EQ(service.FetchStudies(1, 1).size(), 1) << "the station that signed it has died";
+}
+
 // The line may break whenever a very large image is sent.
 TEST_F(SendingTest, AStudyThatNeverArrivesKeepsNoOthersBack) {
   Insert("SENDSERVICE", {{"SERVICEID", 7}});
