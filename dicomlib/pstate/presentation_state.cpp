@@ -200,6 +200,9 @@ OFCondition TPresentationState::setDisplayedArea(const View& view, Applicability
 OFCondition TPresentationState::setUprightView(const View& view, Applicability applicability) {
   using Size = DVPSDisplayedArea_PList::Size;
   const DVPSDisplayedArea* const current = getDisplayedAreaSelection();
+  // Refused before any other image is changed.
+  if (current && view.size_mode == View::SizeMode::TrueSize && !current->hasPixelSpacing())
+    return EC_IllegalCall;
   const Size seen = current ? displayed_areas.sizeOfImages(*current) : Size();
   return changeAreas(applicability, [&](DVPSDisplayedArea& area) {
     if (applicability != Applicability::AllImages || &area == current)

@@ -253,6 +253,12 @@ TEST_F(PresentationStateTest, WhoeverZoomsAllImagesLeavesEachItsSpacing) {
   EXPECT_FALSE(info_of(unknown).PresentationPixelSpacing.IsValid());
 
   info = info_of(unknown);
+  info.SizeMode = DVPSD_trueSize;
+  info.DisplayedArea = {0, 0, 20, 20};
+  EXPECT_THROW(state_.SetDisplayedAreaInfo(info), EPSException);
+  EXPECT_EQ(info_of(larger).DisplayedArea.Left, 10) << "changed though it was refused";
+
+  info = info_of(unknown);
   info.PresentationPixelSpacing = {0.2, 0.2};
   state_.SetDisplayedAreaInfo(info);
   EXPECT_EQ(info_of(unknown).PresentationPixelSpacing, Float64Pair(0.2, 0.2)) << "calibrated";
