@@ -356,8 +356,7 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
     const TStudyPlayerType type = Held(APlayerType);
     const TStudyPlayer player =
         Player(type, DicomNameToName(TZRDicomName::FromFullName(AStudyPlayerName)));
-    const DbValue facility =
-        OrNull(AReadingFacilityID > 0 ? AReadingFacilityID : OnlyFacilityOf(player));
+    const int facility = AReadingFacilityID > 0 ? AReadingFacilityID : OnlyFacilityOf(player);
     ChangeBesideOthers([&] {
       const IntArray studies = Studies(type, AStudyUIDList);
       bool replaces_all = true;
@@ -367,12 +366,12 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
         if (type == sptConsultingPhysician) {
           AssignFirstConsultingPhysician(*this, player, study);
         } else {
-          AssignStudyPlayer(*this, player, {study});
+          AssignStudyPlayer(*this, player, {study}, kNobody, facility);
         }
         // Not that of whoever had the role meanwhile.
         Execute(*this, {"UPDATE STUDYPLAYERLIST SET ASSIGNEDTIME = ?, INTERNALFACILITYID = ?"
                         " WHERE INTERNALSTUDYID = ? AND PLAYERTYPE = ?",
-                        OrNull(AAssignedTime), facility, study, type});
+                        OrNull(AAssignedTime), OrNull(facility), study, type});
       }
       SetStudyTimeStampToNow(*this, studies, Editor(AUserName));
     });

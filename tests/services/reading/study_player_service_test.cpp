@@ -495,6 +495,10 @@ TEST_F(StudyPlayerServiceTest, APlayerIsRestoredWithTimeAndFacility) {
   EXPECT_EQ(Number("SELECT EXTRACT(HOUR FROM ASSIGNEDTIME) FROM STUDYPLAYERLIST"), 12);
   players_.RestoreStudyPlayer(sptReadingPhysician, {Uid(1)}, "Stranger", "", 45000.5, "", 0);
   EXPECT_EQ(Number("SELECT COUNT(INTERNALFACILITYID) FROM STUDYPLAYERLIST"), 0) << "Adler's";
+  players_.RestoreStudyPlayer(sptReadingPhysician, {Uid(1)}, "", "", 45000.5, "", 7);
+  EXPECT_EQ(Number("SELECT INTERNALFACILITYID FROM STUDYPLAYERLIST WHERE LASTNAME IS NULL"), 7)
+      << "anybody's there before";
+  players_.RestoreStudyPlayer(sptReadingPhysician, {Uid(1)}, "", "", 45000.5, "", 0);
   players_.RestoreStudyPlayer(sptPerformingPhysician, {Uid(2)}, "Adler", "", 45000.5, "", 0);
   EXPECT_EQ(Number("SELECT SUM(INTERNALFACILITYID) FROM STUDYPLAYERLIST"), 7);
   players_.AddConsultingPhyToStudy(Reader("Berg"), -1, Uid(2), nullptr, "", "");
