@@ -60,6 +60,7 @@ class StudyStep : public ImportStep {
   bool TellsDateOfImport() const;
   bool HasDateOfImport() const;
   bool PrecedesExam() const;
+  bool HasClockOfDocument() const;
   void ProcessArrival();
 
   void ProcessStatus(Precedence precedence);
@@ -381,6 +382,16 @@ bool StudyStep::PrecedesExam() const {
          IsOrdered({StoredNumber(row_, "STATUSORDER"), std::nullopt}) && !ShowsExam();
 }
 
+// Whether the study has the right time, but by the clock of somebody who drew or wrote on it later.
+// That may be recorded first where a database is rebuilt from the files.
+bool StudyStep::HasClockOfDocument() const {
+  const auto& study = object_.StudyAttribute;
+  const auto made = arrival_.Time(study.StudyDate, study.StudyTime, StudyUTCOffset(row_));
+  const TDateTime stored = row_.AsDateTime("STUDYDATETIME");
+  return row_.IsStored() && made && !IsNewer(*made, stored) && !IsNewer(stored, *made) &&
+         ShowsExam() && !HasImages(connection_, row_);
+}
+
 // The study's times are kept in its own UTC offset.
 void StudyStep::ProcessTime(Precedence precedence) {
   if (PrecedesExam()) return;
@@ -396,7 +407,8 @@ void StudyStep::ProcessTime(Precedence precedence) {
   // That of an exam without a date says nothing: orders have 0.
   if (row_.IsNull("STUDYDATETIME")) {
     row_.Set("UTCOFFSET", offset);
-  } else if (precedence.object_wins && !is_complete && stored != offset) {
+  } else if (stored != offset &&
+             ((precedence.object_wins && !is_complete) || HasClockOfDocument())) {
     row_.Set("STUDYDATETIME",
              CovertTimeFromZONEAtoZONEB(stored, offset, row_.AsDateTime("STUDYDATETIME")));
     row_.Set("UTCOFFSET", offset);

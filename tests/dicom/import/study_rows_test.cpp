@@ -796,6 +796,24 @@ TEST_F(ImportStudyRowsTest, AnExamKeepsItsTimeWhenAnObjectTellsTheDayOnly) {
   EXPECT_EQ(last->StudyAttribute.StudyTime(), "101500");
 }
 
+// A database that is rebuilt from the files may find a drawing of the winter before the images.
+TEST_F(ImportStudyRowsTest, AnExamGoesByTheClockOfItsImagesAlsoIfADrawingComesFirst) {
+  const auto make = [&](int number, const char* modality, const char* offset, const char* time) {
+    auto object = MakeObject(number, *modality == 'P' ? "1.2.840.10008.5.1.4.1.1.11.1" : kCT);
+    object->SeriesAttribute.SeriesInstanceUID = std::string("1.2.3.") + offset;
+    object->SeriesAttribute.Modality = modality;
+    object->SeriesObjectAttribute.UTCOffset = offset;
+    object->StudyAttribute.StudyDate = "20200701";
+    object->StudyAttribute.StudyTime = time;
+    return object;
+  };
+  Import(*make(1, "PR", "+0100", "111500"));
+  const auto image = make(2, "CT", "+0200", "121500");
+  Import(*image);
+  EXPECT_EQ(Rows("SELECT STUDYDATETIME, UTCOFFSET FROM PATIENTSTUDY"), "2020-07-01 12:15 120");
+  EXPECT_EQ(image->StudyAttribute.StudyTime(), "121500");
+}
+
 // A letter of the winter is filed in an exam of the summer, for which no form has told an offset.
 TEST_F(ImportStudyRowsTest, APlannedExamGoesByTheClockOfItsDay) {
   const TimeZone vienna("Europe/Vienna");
