@@ -454,6 +454,26 @@ TEST_F(ImportStudyRowsTest, ADiagnosisKeepsItsStatusWhenAnImageAddsAnother) {
             "R05 -; J18 1");
 }
 
+TEST_F(ImportStudyRowsTest, CodesAreThoseInUseWhereDevicesHadThemFirst) {
+  for (const char* sql : {"INSERT INTO PROCCODES (PROCCODENAME) VALUES ('73721')",
+                          "INSERT INTO DIAGCODES (DIAGCODENAME) VALUES ('J18')",
+                          "INSERT INTO PROCCODES (PROCCODENAME, INTERNALCODINGSYSTEMID, ISACTIVE)"
+                          " VALUES ('73721', 0, 'Y')",
+                          "INSERT INTO DIAGCODES (DIAGCODENAME, INTERNALCODINGSYSTEMID, ISACTIVE)"
+                          " VALUES ('J18', 0, 'Y')"}) {
+    DbStatement(connection_, sql).Execute();
+  }
+  const auto object = MakeObject(1);
+  object->StudyAttribute.ProcedureCodeSeq.Add({"73721", "Knee", "CPT4"});
+  object->StudyAttribute.DiagnosisCodeSeq.Add({"J18", "Pneumonia", ""});
+  Import(*object);
+  EXPECT_EQ(Rows("SELECT P.ISACTIVE, D.ISACTIVE FROM STUDYTOPROCEDURECODEMAP M"
+                 " JOIN PROCCODES P ON P.PROCCODEID = M.PROCCODEID"
+                 " JOIN STUDYTODIAGNOSISMAP N ON N.INTERNALSTUDYID = M.INTERNALSTUDYID"
+                 " JOIN DIAGCODES D ON D.DIAGCODEID = N.DIAGCODEID"),
+            "Y Y");
+}
+
 TEST_F(ImportStudyRowsTest, AProcedureKeepsWhatIsBilledWhenAnotherOneIsAdded) {
   auto object = MakeObject(1);
   object->StudyAttribute.ProcedureCodeSeq.Add({"73721", "Knee", "CPT4"});
