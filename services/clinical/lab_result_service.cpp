@@ -96,8 +96,8 @@ class TRISPatientLabResultService : public TZRSecureRemoteADODataModule,
       found = Loincs({"LOINC_NUM STARTING WITH ?", number}, "LOINC_NUM");
     }
     if (found.empty()) {
-      found = Loincs({"CAST(LEFT(LONGCOMMONNAME, 64) AS VARCHAR(64)) STARTING WITH ?"
-                      " AND LONGCOMMONNAME STARTING WITH ?",
+      found = Loincs({"CAST(LEFT(LONGCOMMONNAME, 64) AS VARCHAR(64)) COLLATE UNICODE_CI"
+                      " STARTING WITH ? AND LONGCOMMONNAME COLLATE UNICODE_CI STARTING WITH ?",
                       TrimAndTruncate(name, 64), name},
                      "LONGCOMMONNAME");
     }

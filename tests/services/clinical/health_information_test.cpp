@@ -229,7 +229,8 @@ TEST_F(HealthInformationTest, ResultsKeepWhatTheirFormDoesntShow) {
   EXPECT_NE(lab_.PostPatientLabResults(999, {}, "", "").Status, dbrsSuccess);
 
   const std::pair<const char*, int> searches[] = {
-      {"", 2}, {"2345", 1}, {"Hemoglobin [Mass/volume]", 1}, {"9999,Glucose", 1}, {"9999", 0}};
+      {"", 2},        {"2345", 1}, {"Hemoglobin [Mass/volume]", 1}, {"9999,Glucose", 1},
+      {"glucose", 1}, {"9999", 0}};
   for (const auto& [text, count] : searches) {
     EXPECT_EQ(lab_.GetLoincs(text).size(), count) << text;
   }
