@@ -1,4 +1,5 @@
 #include "contract/language_services.h"
+#include "contract/patient_registration_info_service.h"
 #include "tests/services/service_test.h"
 
 namespace station {
@@ -50,6 +51,20 @@ TEST_F(LanguagesTest, AreToldApartByTheirCodes) {
   for (TLanguageInfo& each : form) each.DisplayInGUI = each.Code == "eo";
   EXPECT_EQ(shown.PostPatientDefaultLanguages(form).ErrorMessage, "");
   EXPECT_TRUE(shown.GetLanguage("epo").DisplayInGUI) << "the form shows its former code";
+}
+
+TEST_F(LanguagesTest, StayWithTheirPatientsWhenTwoShareAName) {
+  Execute("INSERT INTO LANGUAGES (ID, CODE, NAME) VALUES (900, 'zh-TW', 'Chinese')");
+  Execute("INSERT INTO PATIENTMODULE (INTERNALPATIENTID, LANGUAGE) VALUES (900, 'zh')");
+  Execute("INSERT INTO PATIENTMODULE (INTERNALPATIENTID, LANGUAGE) VALUES (901, 'zh-TW')");
+  CoPatientRegistrationInfoService desk(LogIn(TestDatabase::kAdministrator));
+  for (const int patient : {900, 901}) {
+    TPatientRegistrationInfo form = desk.GetPatientRegistration(patient), saved;
+    EXPECT_EQ(form.Language, "Chinese");
+    form.FirstName = "Mei";
+    EXPECT_EQ(desk.UpdatePatientRegistration(form, "admin", "", saved, {}).ErrorMessage, "");
+  }
+  EXPECT_EQ(Number("SELECT COUNT(DISTINCT LANGUAGE) FROM PATIENTMODULE"), 2);
 }
 
 }  // namespace
