@@ -1237,6 +1237,11 @@ TEST_F(SendingTest, ASignedReportIsSentOnceItsStudyCountsAsSigned) {
   EXPECT_EQ(service.FetchStudies(1, 1).size(), 1);
   Execute("UPDATE SIGNQUEUE SET STATUS = 1, TIMESTARTED = UTC_NOW()");
   EXPECT_EQ(service.FetchStudies(1, 1).size(), 0);
+  Insert("REPLICATIONOBJECTQUEUE",
+         {{"SERVICEID", 7}, {"STUDYINSTANCEUID", Uid(2)}, {"SOPINSTANCEUID", "1.2.1"}});
+  const auto others = service.FetchStudies(1, 1);
+  ASSERT_EQ(others.size(), 1) << "or all copies would rest";
+  EXPECT_EQ(others[0].StudyInstanceUID, Uid(2));
   Execute("UPDATE SIGNQUEUE SET TIMESTARTED = DATEADD(-2 MINUTE TO UTC_NOW())");
   EXPECT_EQ(service.FetchStudies(1, 1).size(), 1) << "the station that signed it has died";
 }
