@@ -247,7 +247,7 @@ class TAuditLogService : public TZRSecureRemoteADODataModule, public IAuditLogSe
     if (FromStatusOrder > 0 && ToStatusOrder >= FromStatusOrder) {
       log.AddCriteria(DoneInStatus(FromStatusOrder, ToStatusOrder));
     }
-    log.AddCriteria(Typed("T.INSTITUTIONNAME STARTING WITH ?", Institution));
+    log.AddCriteria(Typed("UPPER(T.INSTITUTIONNAME) STARTING WITH ?", ZRUpperCase(Institution)));
     log.AddCriteria(Typed("UPPER(T.ACCESSIONNUMBER) = ?", ZRUpperCase(AccessionNumber)));
     AddPatient(log, PatientID, PatientName, Issuer);
     log.AddCriteria(DoneBy(UserName));
@@ -292,7 +292,8 @@ class TAuditLogService : public TZRSecureRemoteADODataModule, public IAuditLogSe
     TSQLSelect patients = UserLogRows(kPatientAccess, kNoStudyColumns);
     complete(patients, kPatientAccess, PatientLastEntryID);
     TSQLSelect studies = UserLogRows(kStudyAccess, kStudyColumns);
-    studies.AddCriteria(Typed("T.INSTITUTIONNAME STARTING WITH ?", Institution));
+    studies.AddCriteria(
+        Typed("UPPER(T.INSTITUTIONNAME) STARTING WITH ?", ZRUpperCase(Institution)));
     studies.AddCriteria(Typed("UPPER(T.ACCESSIONNUMBER) = ?", ZRUpperCase(AccessionNumber)));
     complete(studies, kStudyAccess, StudyLastEntryID);
 

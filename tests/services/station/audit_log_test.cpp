@@ -175,17 +175,20 @@ TEST_F(AuditLogTest, WhoeverIsMergedAnswersForBothAccounts) {
 }
 
 // Otherwise it seems that nobody has seen the patient.
-TEST_F(AuditLogTest, NumbersAreFoundHoweverTheyAreTyped) {
+TEST_F(AuditLogTest, EntriesAreFoundHoweverTheyAreTyped) {
   AddPatient("AB1");
-  AddStudy(3, "AB1", {{"ACCESSIONNUMBER", "Ct7"}});
+  AddStudy(3, "AB1", {{"ACCESSIONNUMBER", "Ct7"}, {"INSTITUTIONNAME", "City Clinic"}});
   LogStudy(3, "admin", "open");
   LogPatient("AB1", "admin", "update");
   CoAuditLogService log(FrontEnd());
-  const auto studies = [&](const std::string& number, const std::string& patient) {
-    return What(log.GetStudyLogList(0, 0, 0, 0, 0, "", number, patient, "", "", "", true, 0, 9));
+  const auto studies = [&](const std::string& number, const std::string& patient,
+                           const std::string& facility = "") {
+    return What(
+        log.GetStudyLogList(0, 0, 0, 0, 0, facility, number, patient, "", "", "", true, 0, 9));
   };
   EXPECT_THAT(studies("cT7 ", ""), ElementsAre("open"));
   EXPECT_THAT(studies("", "ab1"), ElementsAre("open"));
+  EXPECT_THAT(studies("", "", "city cl"), ElementsAre("open"));
   EXPECT_THAT(What(log.GetPatientLogList(0, 0, 0, " ab1", "", "", "", true, 0, 9)),
               ElementsAre("update"));
   EXPECT_THAT(What(log.GetPatientAuditTrail(0, 0, "ab1", "city", true, 0, 9)),
