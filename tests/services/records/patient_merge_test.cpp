@@ -295,6 +295,17 @@ TEST_F(PatientMergeTest, WhoWasRegisteredTwiceIsOnePatientWithAllOfBoth) {
   EXPECT_EQ(Number("SELECT NUMIMAGES FROM STUDYDETAILCOUNT WHERE INTERNALSTUDYID = 500"), 2);
 }
 
+TEST_F(PatientMergeTest, AChildWithImagesGetsTheGuarantorWhomTheDeskHasEntered) {
+  CTImage image;
+  image.PatientID = "SCANNED";
+  Import(image, "A1");
+  AddPatient("DESK", {{"GUARANTORRELATION", "MOTHER"}, {"GUARGIVENNAME", "Rita"}});
+  Merge("DESK", "SCANNED");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTMODULE WHERE GUARANTORRELATION = 'MOTHER'"
+                   " AND GUARGIVENNAME = 'Rita' AND GUARFAMILYNAME IS NULL"),
+            1);
+}
+
 // There may be thousands.
 TEST_F(PatientMergeTest, ResultsAreComparedWithoutReadingAllForEach) {
   AddPatient("OLD", {{"INTERNALPATIENTID", 701}});
