@@ -505,8 +505,8 @@ void RowSearch::IdentifyArrived(const ArrivedPatient& arrived) {
   const bool has_same_last_name =
       CompareTextIgnoreAccents(arrived.record.LastName, patient->AsString("FAMILYNAME")) == 0;
   if (found.type == PatientConflictType::ConflictProcessed ||
-      (found.type == PatientConflictType::PatientIDIssuerConflictFound && has_same_last_name &&
-       settings.AutoUpdateOnPatientIDIssuerAndLastNameConflict.GetValue())) {
+      (found.type == PatientConflictType::PatientIDIssuerConflictFound && found_.is_id_taken &&
+       has_same_last_name && settings.AutoUpdateOnPatientIDIssuerAndLastNameConflict.GetValue())) {
     found_.patient = std::move(patient);
     return;
   }
