@@ -138,7 +138,8 @@ def merge_studies(station, study, other, value):
 def merge_with_order(station, study, other, value):
     order = save_study(station, other, InternalStudyID=-1, StudyInstanceUID="",
                        AccessionNumber=f"O{value}", Status="ORDERED")
-    merge_studies(station, study, {"STUDYINSTANCEUID": order["StudyInstanceUID"]}, value)
+    pair = [study, {"STUDYINSTANCEUID": order["StudyInstanceUID"]}]
+    merge_studies(station, *(pair if value[0] > "4" else reversed(pair)), value)
 
 
 def move_series(station, study, other, value):

@@ -546,20 +546,36 @@ TEST_F(TwoStationsTest, AnOrderWaitsOrIsToBeReadAtBothWhenItsImagesAreMovedOrMer
     first_.Start();
     second_.Start();
   }
+  const auto merge = [&](const std::string& old_study, const std::string& new_study) {
+    EXPECT_TRUE(first_.Ask<CoPatientMergeService>([&](CoPatientMergeService& merging) {
+      TMergeStudyOperationInfo merge;
+      merge.OldStudyInstanceUID = old_study;
+      merge.NewStudyInstanceUID = new_study;
+      merging.MergeTwoStudies(merge);
+      return true;
+    }));
+    Settle();
+  };
+  const auto stop = [&] {
+    first_.Stop(SIGTERM);
+    second_.Stop(SIGTERM);
+  };
+  const char* studies =
+      "SELECT STUDYINSTANCEUID, PATIENTID, STATUSORDER FROM PATIENTSTUDY ORDER BY STUDYINSTANCEUID";
   // They were taken for another patient.
-  EXPECT_TRUE(first_.Ask<CoPatientMergeService>([](CoPatientMergeService& merging) {
-    TMergeStudyOperationInfo merge;
-    merge.OldStudyInstanceUID = "1.2.1";
-    merge.NewStudyInstanceUID = "1.2.3";
-    merging.MergeTwoStudies(merge);
-    return true;
-  }));
+  merge("1.2.1", "1.2.3");
+  stop();
+  EXPECT_EQ(second_.Read(studies), "1.2.1 P2 120; 1.2.2 P1 20");
+
+  // Who is the same one, as it turns out, registered twice.
+  first_.Change(Merge("P1", "P2"));
+  first_.Start();
+  second_.Start();
   Settle();
-  first_.Stop(SIGTERM);
-  second_.Stop(SIGTERM);
-  EXPECT_EQ(second_.Read("SELECT STUDYINSTANCEUID, PATIENTID, STATUSORDER FROM PATIENTSTUDY"
-                         " ORDER BY STUDYINSTANCEUID"),
-            "1.2.1 P2 120; 1.2.2 P1 20");
+  merge("1.2.2", "1.2.1");
+  stop();
+  EXPECT_EQ(second_.Read(studies), "1.2.1 P2 120");
+  EXPECT_EQ(second_.Read("SELECT PATIENTID FROM PATIENTMODULE"), "P2");
 }
 
 // The other one reads the exams one by one. Lists show what lies in the first exam of a group.
