@@ -284,6 +284,20 @@ TEST_F(ReportListTest, IsFiledAnewUnderAnotherType) {
   EXPECT_TRUE(service.DeleteSRObject("1.2.3.1.8.1", "admin"));
 }
 
+// Else other stations, whose study has changed since, wouldn't take over that it is signed.
+TEST_F(ReportListTest, HasAnOldScanThatIsFiledAnewAsANewObject) {
+  const auto scan = MakePDF("1.2.3.1.9.1");
+  scan->SetDocumentType("DIAGNOSTIC REPORT");
+  scan->SetTitle("FINAL");
+  scan->SeriesObjectAttribute.InstanceCreationDate = "20250301";
+  Store(*scan);
+  std::string uid;
+  CoSRInfoService(admin_).UpdateReportTypeAndTitle(kStudy, "1.2.3.1.9.1", 1, "FINAL CHEST", uid);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM SERIESOBJECTS WHERE SOPINSTANCEUID = '" + uid +
+                   "' AND LASTREVISEDDATE > DATEADD(-2 DAY TO CURRENT_TIMESTAMP)"),
+            1);
+}
+
 // Other makers leave out who has signed a report, where, and maybe when.
 TEST_F(ReportTest, AReportWithoutTheNameOfItsSignerStaysSignedWhenItIsFiledAnew) {
   for (const std::string uid : {"1.2.3.1.8.1", "1.2.3.1.8.2"}) {
