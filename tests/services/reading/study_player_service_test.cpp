@@ -452,6 +452,12 @@ TEST_F(StudyPlayerServiceTest, NobodyTakesAStudyFromItsReaderWithoutARight) {
   EXPECT_EQ(Seen({2})[0].Version, seen[0].Version);
   players_.AssignStudiesToPlayer(mine(sptReadingPhysician), {Uid(2)}, "", "");
   EXPECT_THAT(ListOf("anna"), ElementsAre(2));
+
+  Execute("INSERT INTO FACILITIES (INTERNALFACILITYID, FACILITYNAME) VALUES (7, 'EAST')");
+  Insert("STUDYPLAYERLIST", {{"INTERNALSTUDYID", 3}, {"PLAYERTYPE", 0}, {"INTERNALFACILITYID", 7}});
+  EXPECT_THROW(players_.UnassignStudiesWithPlayerType(sptReadingPhysician, {Uid(3)}, "", ""),
+               EROException);
+  EXPECT_TRUE(Assign(anna, 3)) << "any reader's there";
 }
 
 TEST_F(StudyPlayerServiceTest, NobodyTakesAStudyThatAnotherReadsOrHasChanged) {
