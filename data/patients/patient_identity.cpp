@@ -343,18 +343,26 @@ static void SettleByRule(DbConnection& connection, const TPatientRegistrationInf
   found.is_linked = is_known && !is_id_taken;
 }
 
+// Under all names that they have had: emergency rooms learn later who somebody is, and devices go
+// on with the first name.
+static std::vector<DbRow> OwnersOfMadeID(DbConnection& connection,
+                                         const TPatientRegistrationInfo& arrived) {
+  static const DbTable kOwner("PATIENTIDHISTORY", {"INTERNALPATIENTID"},
+                              "INTERNALPATIENTID, FAMILYNAME, GIVENNAME, BIRTHDATE");
+  if (arrived.IssuerOfPatientID.starts_with(kMadeIssuer)) return {};
+  return DbRow::List(connection, kOwner,
+                     "PATIENTID = :ID AND ISSUEROFPATIENTID STARTING WITH :MADE"
+                     " AND ISBORROWED IS NULL ORDER BY INTERNALPATIENTID",
+                     {{"ID", ZRUpperCase(arrived.PatientID)}, {"MADE", std::string(kMadeIssuer)}});
+}
+
 // Who may be meant by an ID that a station has made. Devices don't say so.
 static FoundPatient FindOwnerOfMadeID(DbConnection& connection,
                                       const TPatientRegistrationInfo& arrived) {
-  if (arrived.IssuerOfPatientID.starts_with(kMadeIssuer)) return {};
-  DbStatement owners(connection,
-                     "SELECT INTERNALPATIENTID FROM PATIENTMODULE"
-                     " WHERE PATIENTID = :ID AND ISSUEROFPATIENTID STARTING WITH :MADE");
-  owners.Open({{"ID", ZRUpperCase(arrived.PatientID)}, {"MADE", std::string(kMadeIssuer)}});
-  while (owners.Fetch()) {
-    const int id = static_cast<int>(owners[0].AsInteger());
-    const auto owner = FindPatient(connection, id);
-    if (owner && MayBeSamePerson(*owner, arrived)) return {PatientIDIssuerConflictFound, id};
+  for (const DbRow& owner : OwnersOfMadeID(connection, arrived)) {
+    if (MayBeSamePerson(owner, arrived)) {
+      return {PatientIDIssuerConflictFound, static_cast<int>(owner.AsInteger("INTERNALPATIENTID"))};
+    }
   }
   return {};
 }
@@ -421,6 +429,11 @@ bool MayBeOwner(DbConnection& connection, const DbRow& study,
   if (HasNameOf(*patient, arrived)) return true;
   // Such as one who was merged, and is still registered elsewhere by the old ID and name.
   if (FindKnownPatient(connection, arrived) == patient->AsInteger("INTERNALPATIENTID")) return true;
+  const auto was_called = [&](const DbRow& owner) {
+    return owner.AsInteger("INTERNALPATIENTID") == patient->AsInteger("INTERNALPATIENTID") &&
+           HasNameOf(owner, arrived);
+  };
+  if (std::ranges::any_of(OwnersOfMadeID(connection, arrived), was_called)) return true;
   const std::optional<bool> same_birth_date = IsBornWith(*patient, arrived);
   // The number was looked for among the exams of the patient's ID. Different names prove nothing
   // then: one device writes them in letters that the other lacks, or shortens them.

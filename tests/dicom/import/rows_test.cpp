@@ -385,6 +385,28 @@ TEST_F(ImportRowsTest, PlannedStudyIsFoundWithoutTheIssuer) {
   EXPECT_EQ(Rows("SELECT COUNT(*) FROM PATIENTMODULE"), "2");
 }
 
+// The emergency room has learnt meanwhile who it is. The device has the ID that the station made.
+TEST_F(ImportRowsTest, PlannedStudyIsFoundUnderTheNameThatItsPatientHadFirst) {
+  for (const char* sql :
+       {"INSERT INTO PATIENTMODULE (INTERNALPATIENTID, FAMILYNAME, GIVENNAME)"
+        " VALUES (64, 'Unknown', 'Pilot')",
+        "INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, PATIENTID, ISSUEROFPATIENTID,"
+        " ACCESSIONNUMBER, STATUSORDER)"
+        " SELECT '2.1', PATIENTID, ISSUEROFPATIENTID, 'A77', 20 FROM PATIENTMODULE",
+        "UPDATE PATIENTMODULE SET FAMILYNAME = 'Berger', GIVENNAME = 'Paul',"
+        " BIRTHDATE = '1951-01-01'"}) {
+    DbStatement(connection_, sql).Execute();
+  }
+  const auto object = MakeObject(1);
+  object->PatientAttribute.PatientID = "64";
+  object->PatientAttribute.IssuerOfPatientID = "";
+  object->PatientAttribute.PatientsName = "UNKNOWN^PILOT";
+  object->PatientAttribute.PatientsBirthDate = "";
+  Import(*object);
+  EXPECT_EQ(object->StudyAttribute.StudyInstanceUID(), "2.1");
+  EXPECT_EQ(Rows("SELECT COUNT(*) FROM PATIENTMODULE"), "1");
+}
+
 TEST_F(ImportRowsTest, EnhancedImageHasARowForEachFrame) {
   auto object = MakeObject(1, kEnhancedCT);
   object->DicomInfo().SetTagInt({0x0028, 0x0008}, 3);
