@@ -689,25 +689,6 @@ class Correction {
     RememberFormerOwners(db_, series_, former_.of_study);
     // If the study has joined another one, nothing may be left under the patient's former ID.
     if (owner != former_owner) JoinFormerPatient(db_, former_owner, owner, former_, joined_);
-    JoinMerged(owner);
-  }
-
-  // Patients who were merged there may have nothing but orders here. One who is here again after
-  // that was registered anew.
-  void JoinMerged(int owner) {
-    for (const TPatientRegistrationInfo& merged : former_.merged) {
-      const auto patient =
-          FindPatient(*db_.Connection(), merged.PatientID, merged.IssuerOfPatientID);
-      if (!patient ||
-          Value<int>(db_, {"SELECT FIRST 1 1 FROM MERGEDROWS WHERE INTERNALPATIENTID = ?"
-                           " AND PATIENTID = ? AND ISSUEROFPATIENTID = ?"
-                           " AND TABLENAME = 'FORMERKEY'",
-                           owner, merged.PatientID, merged.IssuerOfPatientID})) {
-        continue;
-      }
-      const int key = patient->AsInteger("INTERNALPATIENTID");
-      if (key != owner) JoinFormerPatient(db_, key, owner, former_, joined_);
-    }
   }
 
   DbClient& db_;

@@ -518,7 +518,7 @@ TEST_F(TwoStationsTest, AnOrderWaitsOrIsToBeReadAtBothWhenItsImagesAreMovedOrMer
           patient + "', 'HOSPITAL', 'DOE', 'Y')");
     }
     for (const auto& [study, patient] :
-         {std::pair("1.2.1", "P1"), {"1.2.2", "P1"}, {"1.2.3", "P2"}}) {
+         {std::pair("1.2.1", "P1"), {"1.2.2", "P1"}, {"1.2.3", "P2"}, {"1.2.4", "P2"}}) {
       station->Change(
           std::string("INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, PATIENTID, ISSUEROFPATIENTID,"
                       " STATUSORDER) VALUES ('") +
@@ -530,7 +530,7 @@ TEST_F(TwoStationsTest, AnOrderWaitsOrIsToBeReadAtBothWhenItsImagesAreMovedOrMer
   Store(first_, {.PatientID = "P1", .StudyInstanceUID = "1.2.1", .SeriesInstanceUID = "1.2.1.1"});
   Settle();
   const char* statuses = "SELECT STATUSORDER FROM PATIENTSTUDY ORDER BY STUDYINSTANCEUID";
-  for (const auto& [study, expected] : {std::pair(2, "20; 120; 20"), {1, "120; 20; 20"}}) {
+  for (const auto& [study, expected] : {std::pair(2, "20; 120; 20; 20"), {1, "120; 20; 20; 20"}}) {
     const auto move = [&](CoPatientStudySeriesRecordService& records) {
       TSeriesRecord series = *records.GetSeriesRecordWithSeriesUID("1.2.1.1");
       series.InternalStudyID = study;
@@ -546,7 +546,8 @@ TEST_F(TwoStationsTest, AnOrderWaitsOrIsToBeReadAtBothWhenItsImagesAreMovedOrMer
     first_.Start();
     second_.Start();
   }
-  const auto merge = [&](const std::string& old_study, const std::string& new_study) {
+  // They were taken for another patient, and there is a second order for them.
+  for (const auto& [old_study, new_study] : {std::pair("1.2.1", "1.2.3"), {"1.2.4", "1.2.1"}}) {
     EXPECT_TRUE(first_.Ask<CoPatientMergeService>([&](CoPatientMergeService& merging) {
       TMergeStudyOperationInfo merge;
       merge.OldStudyInstanceUID = old_study;
@@ -555,27 +556,12 @@ TEST_F(TwoStationsTest, AnOrderWaitsOrIsToBeReadAtBothWhenItsImagesAreMovedOrMer
       return true;
     }));
     Settle();
-  };
-  const auto stop = [&] {
-    first_.Stop(SIGTERM);
-    second_.Stop(SIGTERM);
-  };
-  const char* studies =
-      "SELECT STUDYINSTANCEUID, PATIENTID, STATUSORDER FROM PATIENTSTUDY ORDER BY STUDYINSTANCEUID";
-  // They were taken for another patient.
-  merge("1.2.1", "1.2.3");
-  stop();
-  EXPECT_EQ(second_.Read(studies), "1.2.1 P2 120; 1.2.2 P1 20");
-
-  // Who is the same one, as it turns out, registered twice.
-  first_.Change(Merge("P1", "P2"));
-  first_.Start();
-  second_.Start();
-  Settle();
-  merge("1.2.2", "1.2.1");
-  stop();
-  EXPECT_EQ(second_.Read(studies), "1.2.1 P2 120");
-  EXPECT_EQ(second_.Read("SELECT PATIENTID FROM PATIENTMODULE"), "P2");
+  }
+  first_.Stop(SIGTERM);
+  second_.Stop(SIGTERM);
+  EXPECT_EQ(second_.Read("SELECT STUDYINSTANCEUID, PATIENTID, STATUSORDER FROM PATIENTSTUDY"
+                         " ORDER BY STUDYINSTANCEUID"),
+            "1.2.1 P2 120; 1.2.2 P1 20");
 }
 
 // The other one reads the exams one by one. Lists show what lies in the first exam of a group.
