@@ -28,6 +28,11 @@ class ReportRightsTest : public ReportTest {
               TStoreStatus::ssSuccess);
   }
 
+  // Those that are open may not know of a new trigger.
+  static void RenewConnections() {
+    GetDBPool()->RenewConnections();
+    GetADODBPool()->RenewConnections();
+  }
   // Reports of which the condition holds.
   static int Reports(const std::string& condition = "1 = 1") {
     return Number("SELECT COUNT(*) FROM SROBJECTS WHERE " + condition);
@@ -424,7 +429,7 @@ TEST_F(ReportRightsTest, AreSignedAndDeletedAsWasAskedForLast) {
       "CREATE TRIGGER MEANWHILE FOR SROBJECTS AFTER INSERT AS BEGIN"
       " UPDATE SIGNQUEUE SET STATUS = 0, NEEDTOSIGN = 'N', DELETEPENDING = 'Y'"
       " WHERE SOPINSTANCEUID = '1.2.3.1.8.2'; END");
-  GetDBPool()->RenewConnections();
+  RenewConnections();
   SignWaitingReports(ServerConnection());
   SignWaitingReports(ServerConnection());
   EXPECT_EQ(Reports("VERIFIED = 'Y'"), 1);
@@ -439,7 +444,7 @@ TEST_F(ReportRightsTest, AreSignedAndDeletedAsWasAskedForLast) {
   Execute(
       "CREATE TRIGGER MEANWHILE FOR PATIENTSTUDY AFTER UPDATE AS BEGIN"
       " UPDATE SIGNQUEUE SET NEEDTOSIGN = 'Y' WHERE NEEDTOSIGN = 'N'; END");
-  GetDBPool()->RenewConnections();
+  RenewConnections();
   SignWaitingReports(ServerConnection());
   SignWaitingReports(ServerConnection());
   EXPECT_EQ(Reports("VERIFIED = 'Y'"), 2);
@@ -471,7 +476,7 @@ TEST_F(ReportRightsTest, LeaveNothingSignedThatIsGoneByThen) {
     EXPECT_TRUE(Schedule("House", true));
     Execute(std::string("CREATE TRIGGER MEANWHILE FOR ") + moment +
             " AS DECLARE STUDY VARCHAR(64); BEGIN " + change + "; END");
-    GetDBPool()->RenewConnections();
+    RenewConnections();
     SignWaitingReports(ServerConnection());
     Execute("DROP TRIGGER MEANWHILE");
     EXPECT_EQ(Reports("VERIFIED = 'Y'"), 0) << change;
@@ -490,7 +495,7 @@ TEST_F(ReportRightsTest, StayWhereTheyAreIfTheyAreSignedWhileTheyAreFiled) {
       "CREATE TRIGGER MEANWHILE FOR SROBJECTS AFTER INSERT AS BEGIN"
       " INSERT INTO SRPREDECESSORDOCUMENTS (REFSOPINSTANCEUID, PREDSOPINSTANCEUID)"
       " VALUES ('1.2.3.1.8.2', '1.2.3.1.8.1'); END");
-  GetDBPool()->RenewConnections();
+  RenewConnections();
   EXPECT_THAT(Refile(admin_, "1.2.3.2", kDraft).ErrorString, HasSubstr("meanwhile"));
   EXPECT_EQ(Reports(), 2);
   EXPECT_EQ(Reports("STUDY_OF_OBJECT(SOPINSTANCEUID) = STUDY_OF_OBJECT('1.2.3.1.8.1')"), 2);
@@ -540,7 +545,7 @@ TEST_F(ReportRightsTest, AreTakenBackAlsoWhileTheQueueChanges) {
             " BEFORE UPDATE OR DELETE AS BEGIN"
             " IF (MOD(NEXT VALUE FOR MEETINGS, 2) = 1) THEN UPDATE BUSY SET ID = 2; END");
   }
-  GetDBPool()->RenewConnections();
+  RenewConnections();
   EXPECT_TRUE(Schedule("House", true));
   CoSignReportService signing(LogIn("House"));
   const LentConnection other = BorrowConnection(*GetADODBPool());
