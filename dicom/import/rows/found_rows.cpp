@@ -81,6 +81,7 @@ class RowSearch {
   void IdentifyArrived(const ArrivedPatient& arrived);
 
   PatientIdentity StoredPatient() const;
+  std::optional<int> PatientOfPlannedExam() const;
   bool IsSomebodyElses(const DbRow& study) const;
   std::string MatchableAccessionNumber() const;
   bool IsMeantByNumber(const DbRow& study) const;
@@ -516,25 +517,27 @@ void RowSearch::IdentifyArrived(const ArrivedPatient& arrived) {
 // The ID under which the station has the patient, and so the exams that were planned.
 PatientIdentity RowSearch::StoredPatient() const {
   const ArrivedPatient arrived(object_);
-  const std::optional<int> known =
+  std::optional<int> known =
       FindKnownPatient(connection_, arrived.record, arrived.name_in_first_script);
+  if (!known && !arrival_.names_issuer) known = PatientOfPlannedExam();
   if (const auto patient = known ? FindPatient(connection_, *known) : std::nullopt) {
     return {patient->AsString("PATIENTID"), patient->AsString("ISSUEROFPATIENTID")};
   }
-  // Where the object doesn't say who issued the ID, the exam that was planned for it tells.
-  PatientIdentity own = arrival_.Patient();
-  if (!arrival_.names_issuer) {
-    DbStatement exam(connection_,
-                     "SELECT MIN(ISSUEROFPATIENTID), MAX(ISSUEROFPATIENTID) FROM PATIENTSTUDY"
-                     " WHERE UPPER(ACCESSIONNUMBER) = :NUMBER AND PATIENTID = :PATIENTID"
-                     " AND NOT HAS_IMAGES(INTERNALSTUDYID)");
-    exam.Open({{"NUMBER", TrimAndTruncate(object_.StudyAttribute.AccessionNumber(), 16)},
-               {"PATIENTID", own.PatientID}});
-    if (exam.Fetch() && !exam[0].IsNull() && exam[0].AsString() == exam[1].AsString()) {
-      own.IssuerOfPatientID = exam[0].AsString();
-    }
-  }
-  return own;
+  return arrival_.Patient();
+}
+
+// Where the object doesn't say who issued the ID, the exam that was planned for it tells. Its
+// patient may have been merged into another one since.
+std::optional<int> RowSearch::PatientOfPlannedExam() const {
+  DbStatement exam(connection_,
+                   "SELECT MIN(S.INTERNALPATIENTID), MAX(S.INTERNALPATIENTID) FROM PATIENTSTUDY S"
+                   " JOIN PATIENTIDHISTORY H ON H.INTERNALPATIENTID = S.INTERNALPATIENTID"
+                   " WHERE UPPER(S.ACCESSIONNUMBER) = :NUMBER AND H.PATIENTID = :PATIENTID"
+                   " AND H.ISBORROWED IS NULL AND NOT HAS_IMAGES(S.INTERNALSTUDYID)");
+  exam.Open({{"NUMBER", TrimAndTruncate(object_.StudyAttribute.AccessionNumber(), 16)},
+             {"PATIENTID", arrival_.Patient().PatientID}});
+  if (!exam.Fetch() || exam[0].IsNull() || exam[0].AsInteger() != exam[1].AsInteger()) return {};
+  return static_cast<int>(exam[0].AsInteger());
 }
 
 // Whether the object is another patient's than the study whose UID it bears.
