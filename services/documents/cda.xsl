@@ -62,6 +62,7 @@
 <xsl:template match="c:content[contains(@styleCode, 'Bold')]"><b><xsl:apply-templates/></b></xsl:template>
 <xsl:template match="c:content[contains(@styleCode, 'Italics')]"><i><xsl:apply-templates/></i></xsl:template>
 <xsl:template match="c:content[contains(@styleCode, 'Underline')]"><u><xsl:apply-templates/></u></xsl:template>
+<xsl:template match="c:content[@revised = 'delete']"/>
 <xsl:template match="c:table/c:caption"><caption><xsl:apply-templates/></caption></xsl:template>
 <xsl:template match="c:table"><table border="1"><xsl:apply-templates/></table></xsl:template>
 <xsl:template match="c:thead | c:tbody | c:tfoot | c:tr | c:th | c:td | c:sub | c:sup">

@@ -383,10 +383,13 @@ TEST(ClinicalDocument, IsShownWithoutItsTricks) {
   const std::string tail =
       "</text></section></component></structuredBody></component></ClinicalDocument>";
   const std::string page = ClinicalDocumentToHtml(
-      ToBytes(head + "<table><tbody><tr><td>Nüsse</td></tr></tbody></table>&lt;script&gt;" + tail),
+      ToBytes(head +
+              "<content revised='delete'>Milk</content><table><tbody><tr><td>Nüsse</td></tr>"
+              "</tbody></table>&lt;script&gt;" +
+              tail),
       "CDA.xsl");
   EXPECT_THAT(page, AllOf(HasSubstr("<td>F</td>"), HasSubstr("Allergies"), HasSubstr("<td>N"),
-                          Not(HasSubstr("<script>"))));
+                          Not(HasSubstr("Milk")), Not(HasSubstr("<script>"))));
   EXPECT_EQ(ClinicalDocumentToHtml(ToBytes(head + "N\xFCsse" + tail), "CDA.xsl"),
             ClinicalDocumentToHtml(ToBytes(head + "Nüsse" + tail), "CDA.xsl"))
       << "as older systems write it";
