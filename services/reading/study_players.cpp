@@ -81,12 +81,12 @@ IntArray FacilitiesFor(DbClient& db, TStudyPlayerType type, int user_id) {
 }
 
 // The only one where the player may have the role, or the one that the study named for it so far.
-std::optional<int> FacilityOf(DbClient& db, const TStudyPlayer& player, int user_id, int study) {
-  const IntArray possible = FacilitiesFor(db, player.PlayerType, KnownUser(db, player, user_id));
+std::optional<int> FacilityOf(DbClient& db, TStudyPlayerType type, const IntArray& possible,
+                              int study) {
   if (possible.size() == 1) return possible.front();
   const auto present = Value<int>(db, {"SELECT INTERNALFACILITYID FROM STUDYPLAYERLIST"
                                        " WHERE INTERNALSTUDYID = ? AND PLAYERTYPE = ?",
-                                       study, player.PlayerType});
+                                       study, type});
   const bool fits = possible.empty() || (present && std::ranges::count(possible, *present) > 0);
   return fits ? present : std::nullopt;
 }
@@ -299,10 +299,13 @@ void AssignStudyPlayer(DbClient& db, const TStudyPlayer& player, const IntArray&
   if (!is_nobody) CheckStudyPlayer(player);
   if (is_nobody || type == kFirstConsulting) UnassignStudyPlayer(db, player.PlayerType, studies);
   if (is_nobody || studies.empty()) return;
-  if (!facility && HasFacility(player.PlayerType)) {
-    facility = FacilityOf(db, player, user_id, studies.front());
+  const bool is_open = !facility && HasFacility(player.PlayerType);
+  const IntArray possible =
+      is_open ? FacilitiesFor(db, player.PlayerType, KnownUser(db, player, user_id)) : IntArray();
+  for (const int study : studies) {
+    WritePlayer(db, study, type, player, user_id,
+                is_open ? FacilityOf(db, player.PlayerType, possible, study) : facility);
   }
-  for (const int study : studies) WritePlayer(db, study, type, player, user_id, facility);
 }
 
 IntArray UnassignStudyPlayer(DbClient& db, TStudyPlayerType type, IntArray studies,

@@ -458,6 +458,8 @@ TEST_F(StudyPlayerServiceTest, NobodyTakesAStudyFromItsReaderWithoutARight) {
   EXPECT_THROW(players_.UnassignStudiesWithPlayerType(sptReadingPhysician, {Uid(3)}, "", ""),
                EROException);
   EXPECT_TRUE(Assign(anna, 3)) << "any reader's there";
+  players_.AssignStudiesToPlayer(mine(sptReadingPhysician), {Uid(2), Uid(3)}, "", "");
+  EXPECT_EQ(Number("SELECT INTERNALFACILITYID FROM STUDYPLAYERLIST WHERE INTERNALSTUDYID = 3"), 7);
 }
 
 TEST_F(StudyPlayerServiceTest, NobodyTakesAStudyThatAnotherReadsOrHasChanged) {
