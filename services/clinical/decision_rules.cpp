@@ -11,6 +11,7 @@
 #include "foundation/log.h"
 #include "foundation/text.h"
 #include "platform/fold_case.h"
+#include "services/base/batch_save.h"
 #include "services/base/rows.h"
 
 namespace station {
@@ -219,22 +220,44 @@ bool MeetsCriteria(DbClient& db, int internal_patient_id, const std::string& cri
          }) > 0;
 }
 
+// "Column unknown PM.SEKS". Where the database has found it means nothing to those who have written
+// only the condition.
+std::string Reason(const FirebirdError& failure) {
+  std::string reason;
+  for (std::string line : SplitDelimitedText(failure.what(), '\n')) {
+    if (line.starts_with('-')) line.erase(0, 1);
+    if (line == "Dynamic SQL Error" || line.starts_with("SQL error code")) continue;
+    if (line.starts_with("At line")) continue;
+    reason += " " + line.substr(0, line.find(" - line"));
+  }
+  return Trim(reason);
+}
+
 }  // namespace
 
-TClinicalDecisionSupportInfoList FindMetRules(DbClient& db, int internal_patient_id, int role,
-                                              UnsoundRules unsound) {
+TClinicalDecisionSupportInfoList FindMetRules(DbClient& db, int internal_patient_id, int role) {
   auto rules = Rows<TClinicalDecisionSupportInfoList>(db, {kRulesSql, role});
   std::erase_if(rules.Elements(), [&](const RecordPointer& element) {
     const auto& rule = static_cast<const TClinicalDecisionSupportInfo&>(*element.Get());
     try {
       return !MeetsCriteria(db, internal_patient_id, rule.Criteria);
     } catch (const FirebirdError& failure) {
-      if (unsound == UnsoundRules::AreRefused) throw;
       LogMsgFmt("The decision support rule %s is left out: %s", rule.ClinSuppName, failure.what());
       return true;
     }
   });
   return rules;
+}
+
+void CheckCriteria(DbClient& db, const std::string& criteria) {
+  // Some mistakes, such as a day that no month has, only show with a patient.
+  const auto newest = Value<int>(db, "SELECT MAX(INTERNALPATIENTID) FROM PATIENTMODULE");
+  try {
+    MeetsCriteria(db, newest.value_or(-1), criteria);
+  } catch (const FirebirdError& failure) {
+    if (failure.IsConflict() || failure.ConnectionLost()) throw;
+    throw ERecordRefused("The condition can't be used: " + Reason(failure));
+  }
 }
 
 }  // namespace station

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <string>
+
 #include "contract/clinical_decision_support_service.h"
 #include "database/connection/db_statement.h"
 
@@ -10,11 +12,11 @@ namespace station {
 // PB, PR races, PMED medications, PA allergies, PLAB laboratory results, PV visits. Every patient
 // meets an empty condition. What a condition calls can't change anything.
 
-enum class UnsoundRules { AreRefused, AreSkipped };
-
 // Returns the active rules of a role that a patient meets. They have no keys, since they are shown
-// and not edited. Throws FirebirdError for a condition that can't be run, or logs it and goes on.
-TClinicalDecisionSupportInfoList FindMetRules(DbClient& db, int internal_patient_id, int role,
-                                              UnsoundRules unsound);
+// and not edited. A condition that can't be run is logged, and no patient meets it.
+TClinicalDecisionSupportInfoList FindMetRules(DbClient& db, int internal_patient_id, int role);
+
+// Throws ERecordRefused for a condition that can't be run.
+void CheckCriteria(DbClient& db, const std::string& criteria);
 
 }  // namespace station

@@ -54,11 +54,14 @@ class TClinicalDecisionSupportService : public TZRSecureRemoteADODataModule,
       const TClinicalDecisionSupportInfoList& AUpdatesAndInserts, const IntArray& ADeletionIDs,
       TClinicalDecisionSupportInfoList& SuccessModels,
       TClinicalDecisionSupportInfoList& FailureModels, IntArray& OldSuccessIDs) override {
-    return BatchSave(
-        *this, kRules, AUpdatesAndInserts, ADeletionIDs, SuccessModels, FailureModels,
-        OldSuccessIDs,
-        {.details = [this](const TClinicalDecisionSupportInfo& rule) { SaveRoles(rule); },
-         .saves_all_or_none = true});
+    return BatchSave(*this, kRules, AUpdatesAndInserts, ADeletionIDs, SuccessModels, FailureModels,
+                     OldSuccessIDs,
+                     {.details =
+                          [this](const TClinicalDecisionSupportInfo& rule) {
+                            if (rule.IsActive) CheckCriteria(*this, rule.Criteria);
+                            SaveRoles(rule);
+                          },
+                      .saves_all_or_none = true});
   }
 
   TClinicalDecisionSupportInfoList GetClinicalDecisionSupportByPatientIDAndRoleID(
@@ -66,7 +69,7 @@ class TClinicalDecisionSupportService : public TZRSecureRemoteADODataModule,
     const int patient = KeyIfVisible(*this, SessionUserID(), InternalPatientID);
     if (patient < 0) return {};
     const int role = MayActForOthers() ? InternalRoleID : RoleOfUser(*this, SessionUserID());
-    return FindMetRules(*this, patient, role, UnsoundRules::AreRefused);
+    return FindMetRules(*this, patient, role);
   }
 
  private:

@@ -98,7 +98,7 @@ class TPatientAlertService : public TZRSecureRemoteADODataModule, public IPatien
     const int study = StudyKeyIfVisible(*this, SessionUserID(), InternalStudyID);
     const int role = ShownRole(RoleID);
     PatientAlertInfoList = ReadOfRole(patient, role);
-    ClinicalDecisionSupportInfoList = FindMetRules(*this, patient, role, UnsoundRules::AreSkipped);
+    ClinicalDecisionSupportInfoList = FindMetRules(*this, patient, role);
     ProcCodeList = ReadStudyProcedures(*this, study);
     DiagCodeList = ReadStudyDiagnoses(*this, study);
   }

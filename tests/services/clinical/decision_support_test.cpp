@@ -58,9 +58,34 @@ TEST_F(DecisionSupportTest, FindsTheRulesThatAPatientMeets) {
   Store(*image.Make());
   bad.Add(Rule("Bad",
                "EXISTS(SELECT 1 FROM DELETESERIESOBJECT('" + image.SOPInstanceUID() + "', 'x'))"));
-  service.PostClinicalDecisionSupport(bad, {}, saved, refused, keys);
-  EXPECT_ANY_THROW(service.GetClinicalDecisionSupportByPatientIDAndRoleID(patient, 1));
+  EXPECT_NE(service.PostClinicalDecisionSupport(bad, {}, saved, refused, keys).ErrorMessage, "");
+  EXPECT_EQ(refused.size(), 1u);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM SERIESOBJECTS"), 1);
+}
+
+TEST_F(DecisionSupportTest, RefusesAMistypedConditionAndGoesOnWithoutAStoredOne) {
+  Insert("PATIENTMODULE", {{"PATIENTID", "P1"}, {"ISSUEROFPATIENTID", "H"}, {"BIRTHDATE", 7306}});
+  const int patient = Number("SELECT INTERNALPATIENTID FROM PATIENTMODULE WHERE PATIENTID = 'P1'");
+  CoClinicalDecisionSupportService service(admin_);
+  TClinicalDecisionSupportInfoList saved, refused;
+  IntArray keys;
+  const auto post = [&](const TClinicalDecisionSupportInfo& rule) {
+    TClinicalDecisionSupportInfoList rules;
+    rules.Add(rule);
+    return service.PostClinicalDecisionSupport(rules, {}, saved, refused, keys).ErrorMessage;
+  };
+  EXPECT_EQ(post(Rule("Mistyped", "PM.SEKS = 'F'")),
+            "The condition can't be used: Column unknown PM.SEKS");
+  EXPECT_EQ(post(Rule("No day", "PM.BIRTHDATE > '31.04.1960'")),
+            "The condition can't be used: conversion error from string …");
+  TClinicalDecisionSupportInfo draft = Rule("Draft", "PM.SEX =");
+  draft.IsActive = false;
+  EXPECT_EQ(post(draft), "");
+  EXPECT_EQ(post(Rule("Old", "PM.AGE > 65")), "");
+  Execute("UPDATE CLINICALDECISIONSUPPORT SET ISACTIVE = 'Y'");
+  const auto met = service.GetClinicalDecisionSupportByPatientIDAndRoleID(patient, 1);
+  ASSERT_EQ(met.size(), 1u);
+  EXPECT_EQ(met[0].ClinSuppName, "Old");
 }
 
 // 200 rows in each of four tables are 1,600 million together.
