@@ -137,6 +137,10 @@ TEST_F(PatientAlertTest, WhatCantBeSavedIsNamedAndTheRestStays) {
   service_.DeletePatientAlerts({edited.AlertID});
   EXPECT_EQ(Save({edited}).Status, TDBResultStatus::dbrsSuccess);
   EXPECT_THAT(ShownTo(service_), ElementsAre("Half", "Kept", "Whole"));
+  edited.Text = "Halved";
+  EXPECT_EQ(Save({edited}).Status, TDBResultStatus::dbrsSuccess);
+  EXPECT_THAT(ShownTo(service_), ElementsAre("Half", "Halved", "Whole"))
+      << "the same form once more";
 }
 
 TEST_F(PatientAlertTest, RulesAndCodesAreTold) {
