@@ -85,22 +85,20 @@ class TRISPatientLabResultService : public TZRSecureRemoteADODataModule,
   // "2345-7", "Glucose", or "2345-7,Glucose" for a name that is looked for where the number isn't
   // found.
   TLoincInfoList GetLoincs(const std::string& SearchCriteria) override {
-    std::string number = Trim(SearchCriteria);
-    std::string name = number;
+    const std::string whole = Trim(SearchCriteria);
+    std::string number = whole;
+    std::string name = whole;
     if (const auto parts = SplitDelimitedText(SearchCriteria, ','); parts.size() > 1) {
       number = TrimAndTruncate(parts[0], kLoincNumberLength);
       name = Trim(parts[1]);
     }
+    // The name may have a comma itself: "1,25-Dihydroxyvitamin D".
     TLoincInfoList found;
-    if (CharacterCount(number) <= kLoincNumberLength) {
+    if (name != whole) found = LoincsCalled(whole);
+    if (found.empty() && CharacterCount(number) <= kLoincNumberLength) {
       found = Loincs({"LOINC_NUM STARTING WITH ?", number}, "LOINC_NUM");
     }
-    if (found.empty()) {
-      found = Loincs({"CAST(LEFT(LONGCOMMONNAME, 64) AS VARCHAR(64)) COLLATE UNICODE_CI"
-                      " STARTING WITH ? AND LONGCOMMONNAME COLLATE UNICODE_CI STARTING WITH ?",
-                      TrimAndTruncate(name, 64), name},
-                     "LONGCOMMONNAME");
-    }
+    if (found.empty()) found = LoincsCalled(name);
     return found;
   }
 
@@ -111,6 +109,12 @@ class TRISPatientLabResultService : public TZRSecureRemoteADODataModule,
   }
 
  private:
+  TLoincInfoList LoincsCalled(const std::string& name) {
+    return Loincs({"CAST(LEFT(LONGCOMMONNAME, 64) AS VARCHAR(64)) COLLATE UNICODE_CI"
+                   " STARTING WITH ? AND LONGCOMMONNAME COLLATE UNICODE_CI STARTING WITH ?",
+                   TrimAndTruncate(name, 64), name},
+                  "LONGCOMMONNAME");
+  }
   TLoincInfoList Loincs(const Sql& condition, SqlName order) {
     return Rows<TLoincInfoList>(
         *this, {"SELECT INTERNALLOINCID, LOINC_NUM AS LOINCNUM, SHORTNAME, LONGCOMMONNAME"

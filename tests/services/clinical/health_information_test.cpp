@@ -196,6 +196,7 @@ TEST_F(HealthInformationTest, ResultsKeepWhatTheirFormDoesntShow) {
   const int physician = AddUser("house");
   Insert("LOINC", {{"LOINC_NUM", "2345-7"}, {"LONGCOMMONNAME", "Glucose [Mass/volume] in Serum"}});
   Insert("LOINC", {{"LOINC_NUM", "718-7"}, {"LONGCOMMONNAME", "Hemoglobin [Mass/volume]"}});
+  Insert("LOINC", {{"LOINC_NUM", "62290-2"}, {"LONGCOMMONNAME", "1,25-Dihydroxyvitamin D"}});
   TPatientLabResultInfoList results;
   for (const bool has_value : {true, false}) {
     TPatientLabResultInfo& result = results.Add();
@@ -228,9 +229,13 @@ TEST_F(HealthInformationTest, ResultsKeepWhatTheirFormDoesntShow) {
   EXPECT_EQ(lab_.GetPatientLabResults(7).size(), 2u);
   EXPECT_NE(lab_.PostPatientLabResults(999, {}, "", "").Status, dbrsSuccess);
 
-  const std::pair<const char*, int> searches[] = {
-      {"", 2},        {"2345", 1}, {"Hemoglobin [Mass/volume]", 1}, {"9999,Glucose", 1},
-      {"glucose", 1}, {"9999", 0}};
+  const std::pair<const char*, int> searches[] = {{"", 3},
+                                                  {"2345", 1},
+                                                  {"Hemoglobin [Mass/volume]", 1},
+                                                  {"9999,Glucose", 1},
+                                                  {"glucose", 1},
+                                                  {"9999", 0},
+                                                  {"1,25-dihydroxy", 1}};
   for (const auto& [text, count] : searches) {
     EXPECT_EQ(lab_.GetLoincs(text).size(), count) << text;
   }
