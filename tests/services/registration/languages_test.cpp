@@ -65,6 +65,12 @@ TEST_F(LanguagesTest, StayWithTheirPatientsWhenTwoShareAName) {
     EXPECT_EQ(desk.UpdatePatientRegistration(form, "admin", "", saved, {}).ErrorMessage, "");
   }
   EXPECT_EQ(Number("SELECT COUNT(DISTINCT LANGUAGE) FROM PATIENTMODULE"), 2);
+
+  TPatientRegistrationInfo form = desk.GetPatientRegistration(900), saved;
+  Execute("UPDATE LANGUAGES SET NAME = 'Mandarin' WHERE CODE = 'zh'");
+  form.FirstName = "Li";
+  EXPECT_EQ(desk.UpdatePatientRegistration(form, "admin", "", saved, {}).ErrorMessage, "");
+  EXPECT_EQ(saved.Language, "Mandarin") << "renamed while the form was open";
 }
 
 }  // namespace
