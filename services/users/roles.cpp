@@ -93,6 +93,7 @@ int SaveGroup(DbClient& db, const TGroup& group) {
   const int id = Save(db, kGroups, "GROUPID", group);
   Execute(db, "DELETE FROM GROUPISSUEROFPATIENTIDS WHERE GROUPID = :ID", {{"ID", id}});
   for (const std::string& issuer : visible.IssuerOfPatientIDs) {
+    if (Trim(issuer).empty()) continue;  // no patient has it, so that members would see nobody
     // An issuer may be named twice. Patients have theirs in capitals.
     Execute(db,
             "UPDATE OR INSERT INTO GROUPISSUEROFPATIENTIDS (GROUPID, ISSUEROFPATIENTID)"

@@ -294,7 +294,7 @@ TEST_F(RolesTest, RolesAndGroupsAreSavedByAdministrators) {
   group.DefaultRoleID = role.RoleID;
   group.VisibilitySpecifier->StatusStart = 5;
   group.VisibilitySpecifier->StatusEnd = 5;
-  group.VisibilitySpecifier->IssuerOfPatientIDs = {"CITY", "City ", "East"};
+  group.VisibilitySpecifier->IssuerOfPatientIDs = {"CITY", "City ", " ", "East"};
   group = *admin.SaveAndReturnUpdatedGroup(group, admin_id);
   EXPECT_GT(group.GroupID, 0);
   EXPECT_THAT(group.VisibilitySpecifier->IssuerOfPatientIDs, ElementsAre("CITY", "EAST"));
