@@ -3,6 +3,7 @@
 #include "data/dicomtypes/person_name.h"
 #include "foundation/config/config_main.h"
 #include "foundation/config/system_settings.h"
+#include "foundation/text.h"
 #include "foundation/utc_offset.h"
 #include "services/base/rows.h"
 #include "services/base/visibility.h"
@@ -70,11 +71,11 @@ THealthVaultSummaryExportLogInfoList ReadExportLog(DbClient& db, int patient) {
 }
 
 TPatientAllergyInfoList SearchAllergyNames(DbClient& db, const std::string& beginning) {
-  return Rows<TPatientAllergyInfoList>(
-      db, {"SELECT ALLERGYNAME FROM PATIENTALLERGIESCOUNT WHERE ALLERGYNAME STARTING WITH ?"
-           " GROUP BY ALLERGYNAME HAVING SUM(ALLERGYNAMECOUNT) > 0"
-           " ORDER BY SUM(ALLERGYNAMECOUNT) DESC, ALLERGYNAME",
-           beginning});
+  return Rows<TPatientAllergyInfoList>(db, {"SELECT ALLERGYNAME FROM PATIENTALLERGIESCOUNT"
+                                            " WHERE UPPER(ALLERGYNAME) STARTING WITH ?"
+                                            " GROUP BY ALLERGYNAME HAVING SUM(ALLERGYNAMECOUNT) > 0"
+                                            " ORDER BY SUM(ALLERGYNAMECOUNT) DESC, ALLERGYNAME",
+                                            ZRUpperCase(beginning)});
 }
 
 TDrugDetailInfoList SearchMedicationNames(DbClient& db, const std::string& beginning) {
@@ -82,7 +83,7 @@ TDrugDetailInfoList SearchMedicationNames(DbClient& db, const std::string& begin
                                         " WHERE UPPER(MEDICATION) STARTING WITH ?"
                                         " GROUP BY MEDICATION HAVING SUM(MEDICATIONCOUNT) > 0"
                                         " ORDER BY SUM(MEDICATIONCOUNT) DESC, MEDICATION",
-                                        beginning});
+                                        ZRUpperCase(beginning)});
 }
 
 }  // namespace station

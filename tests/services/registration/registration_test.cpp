@@ -597,10 +597,10 @@ TEST_F(RegistrationTest, NamesThatOthersHaveEnteredAreOffered) {
       Execute("EXECUTE PROCEDURE PROCESS_METASEARCHCOUNTALLERGY");
       Execute("EXECUTE PROCEDURE PROCESS_METASEARCHCOUNTMEDS");
     }
-    const TPatientAllergyInfoList found = desk_.GetAllergiesByName("N");
+    const TPatientAllergyInfoList found = desk_.GetAllergiesByName("n");
     ASSERT_THAT(found, SizeIs(2));
     EXPECT_EQ(found[0].AllergyName, "Nickel");
-    EXPECT_EQ(desk_.GetMedicationsByName("NI")[0].DrugName, "Nickelol");
+    EXPECT_EQ(desk_.GetMedicationsByName("ni")[0].DrugName, "Nickelol");
   }
   Execute("DELETE FROM PATIENTMODULE");
   EXPECT_TRUE(desk_.GetAllergiesByName("N").empty());
