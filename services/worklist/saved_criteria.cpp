@@ -299,7 +299,13 @@ class CriteriaReader {
     }
     const SqlName negation = reader_.Accept("NOT") ? SqlName("NOT ") : SqlName("");
     if (reader_.Accept("IN")) {
-      return OfValue(column, {"%s %sIN %s", column.Value(), negation, Constants(column)});
+      const std::vector<std::string> values = Constants(column);
+      if (!column.is_date) {
+        return OfValue(column, {"%s %sIN %s", column.Value(), negation, InList(values)});
+      }
+      TSQLSubCriteria any;
+      for (const std::string& day : values) any.AddOptionalCriteria(Compare(column, "=", day));
+      return OfValue(column, {"%s(%s)", negation, any.SQLSubCriteria()});
     }
     if (reader_.Accept("LIKE")) return OfValue(column, Like(column, negation));
     if (reader_.Accept("CONTAINING")) {
@@ -310,21 +316,33 @@ class CriteriaReader {
       return OfValue(column, {"%s %sSTARTING WITH ?", column.Value(), negation, Constant(column)});
     }
     if (reader_.Accept("BETWEEN")) {
-      const DbValue lowest = Constant(column);
+      const Sql lowest = Compare(column, ">=", Constant(column));
       reader_.Expect("AND");
       return OfValue(column,
-                     {"%s %sBETWEEN ? AND ?", column.Value(), negation, lowest, Constant(column)});
+                     {"%s(%s AND %s)", negation, lowest, Compare(column, "<=", Constant(column))});
     }
     if (!negation.Text().empty()) reader_.Fail();
     const SqlName comparison = Operator();
-    const DbValue value = WholeValue(column, Constant());
+    const std::string value = WholeValue(column, Constant());
     if (comparison.Text() == "<>" && IsGenerous(column)) {
       Join(column);
       // An insurance that has ended leaves a row without a payer, too.
       const Sql only_then = column.relation == &kPayers ? Sql(" AND %s", kHasNoPayer) : Sql();
-      return {{"%s IS NULL%s OR %s <> ?", column.sql, only_then, column.Value(), value}};
+      return {{"%s IS NULL%s OR %s <> ?", column.sql, only_then, column.Value(), DbValue(value)}};
     }
-    return OfValue(column, {"%s %s ?", column.Value(), comparison, value});
+    return OfValue(column, Compare(column, comparison, value));
+  }
+
+  // A day without a time is all of it, since exams have times.
+  static Sql Compare(const Column& column, SqlName comparison, const std::string& value) {
+    const bool is_day = column.is_date && value.find(':') == value.npos;
+    const std::string_view sign = is_day ? comparison.Text() : "";
+    const Sql next_day("CAST(? AS DATE) + 1", value);
+    if (sign == "=") return {"%s >= ? AND %s < %s", column.sql, value, column.sql, next_day};
+    if (sign == "<>") return {"%s < ? OR %s >= %s", column.sql, value, column.sql, next_day};
+    if (sign == "<=") return {"%s < %s", column.sql, next_day};
+    if (sign == ">") return {"%s >= %s", column.sql, next_day};
+    return {"%s %s ?", column.Value(), comparison, DbValue(value)};
   }
 
   Condition IsNull(const Column& column) {
@@ -414,14 +432,14 @@ class CriteriaReader {
                               : AsStored(column, constant);
   }
 
-  Sql Constants(const Column& column) {
+  std::vector<std::string> Constants(const Column& column) {
     std::vector<std::string> values;
     reader_.Expect("(");
     do {
       values.push_back(WholeValue(column, Constant()));
     } while (reader_.Accept(","));
     reader_.Expect(")");
-    return InList(values);
+    return values;
   }
 
   DbClient& db_;

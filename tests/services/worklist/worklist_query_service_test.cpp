@@ -265,6 +265,32 @@ TEST_F(WorklistQueryTest, EachDefinitionFindsItsStudies) {
   EXPECT_THROW(Open(FrontEnd(), "Spoilt"), EPatientAndStudyQuery);
 }
 
+TEST_F(WorklistQueryTest, ADayOfTheCriteriaIsAllOfIt) {
+  Execute(
+      "UPDATE PATIENTSTUDY SET STUDYDATETIME ="
+      " DECODE(INTERNALSTUDYID, 1, '2024-06-01 09:00', 2, '2024-06-02 23:59:30')");
+  const std::pair<const char*, Found> cases[] = {
+      {"S.STUDYDATETIME = '6/1/2024'", {1}},
+      {"S.STUDYDATETIME <> '6/1/2024'", {2}},
+      {"S.STUDYDATETIME > '6/1/2024'", {2}},
+      {"S.STUDYDATETIME <= '2024-06-01'", {1}},
+      {"S.STUDYDATETIME < '6/2/2024'", {1}},
+      {"S.STUDYDATETIME >= '6/2/2024'", {2}},
+      {"S.STUDYDATETIME BETWEEN '5/1/2024' AND '6/2/2024'", {1, 2}},
+      {"S.STUDYDATETIME NOT BETWEEN '5/1/2024' AND '6/1/2024'", {2}},
+      {"S.STUDYDATETIME IN ('6/1/2024', '6/2/2024')", {1, 2}},
+      {"S.STUDYDATETIME NOT IN ('6/1/2024')", {2}},
+      {"S.STUDYDATETIME = '6/1/2024 09:00'", {1}},
+      {"S.STUDYDATETIME <= '6/2/2024 12:00:00'", {1}},
+  };
+  const int admin = Number("SELECT USERID FROM USERLIST WHERE USERNAME = 'admin'");
+  for (const auto& [criteria, studies] : cases) {
+    Execute("DELETE FROM USERWORKLIST");
+    AddUserWorklist(admin, "List", {{"CRITERIA", criteria}});
+    EXPECT_EQ(Studies(Open(FrontEnd(), "List")), studies) << criteria;
+  }
+}
+
 TEST_F(WorklistQueryTest, HoursBeginOrEndAtTheMidnightOfTheUser) {
   const TimeZone tokyo("Asia/Tokyo");
   Execute(
