@@ -63,7 +63,7 @@ struct Column {
   const Relation* relation = nullptr;
   std::string_view other_name = {};  // in some worklists
   bool is_date = false;
-  // Of a person, a body part, a facility or an exam. Images bring it as their device writes it.
+  // Of a person, a place, a body part or an exam. Images bring it as their device writes it.
   bool is_name = false;
   bool is_in_capitals = false;  // however users type it
   bool is_facility = false;     // forms may go on with a former name
@@ -84,8 +84,8 @@ constexpr Column kColumns[] = {
     {"S.ACCESSIONNUMBER", true},
     {.sql = "S.INSTITUTIONNAME", .generous = true, .is_name = true, .is_facility = true},
     {"S.SCHEDULEDLATERALITY", true},
-    {"S.LOCATION", true, nullptr, "PATLOCDESC"},
-    {"S.ROOM", true, nullptr, "PATLOCROOMDESC"},
+    {.sql = "S.LOCATION", .generous = true, .other_name = "PATLOCDESC", .is_name = true},
+    {.sql = "S.ROOM", .generous = true, .other_name = "PATLOCROOMDESC", .is_name = true},
     {.sql = "S.SEX", .generous = true, .is_in_capitals = true},
     {"S.ACCOUNTSTATUS", true},
     {"S.LANGUAGE", true},

@@ -7,6 +7,7 @@
 #include "foundation/config/system_settings.h"
 #include "foundation/dates.h"
 #include "foundation/text.h"
+#include "platform/unicode.h"
 #include "services/base/rows.h"
 #include "services/facilities/facility_search.h"
 #include "services/worklist/study_dates.h"
@@ -113,9 +114,9 @@ class StudyCriteria {
   }
 
   void AddPlaces() {
-    search_.AddCriteria(SearchText({"S.ROOM"}, wanted_.Room, match_));
+    search_.AddCriteria(SearchText({"S.ROOM COLLATE UNICODE_CI_AI"}, wanted_.Room, match_));
     search_.AddCriteria(AnyOf("S.SCHEDULEDEXAMROOM = ?", wanted_.ScheduledExamRooms));
-    search_.AddCriteria(InAny(kPlaces, wanted_.Location, match_));
+    search_.AddCriteria(InAny(kPlaces, wanted_.Location, match_, " COLLATE UNICODE_CI_AI"));
     AddFacility();
   }
 
@@ -128,7 +129,20 @@ class StudyCriteria {
     for (const std::string& name : SplitSearchList(wanted)) names.push_back(name);
     std::string present;
     for (const std::string& name : PresentFacilities(db_, names)) present += name + "\\";
-    search_.AddCriteria({"%s OR %s", named, ListOrText(kFacilities, present)});
+    TSQLSubCriteria any;
+    any.AddOptionalCriteria(named);
+    any.AddOptionalCriteria(ListOrText(kFacilities, present));
+    for (const std::string& beginning : FacilityBeginnings(Trim(wanted))) {
+      any.AddOptionalCriteria(InAny(kFacilities, beginning, match_, collation_));
+    }
+    search_.AddCriteria(any.SQLSubCriteria());
+  }
+
+  // "East" and "EAST" for "east".
+  StringArray FacilityBeginnings(const std::string& typed) {
+    return Column<StringArray>(db_, {"SELECT DISTINCT LEFT(FACILITYNAME, ?) FROM FACILITIES"
+                                     " WHERE UPPER(FACILITYNAME) STARTING WITH ?",
+                                     static_cast<int>(CharacterCount(typed)), ZRUpperCase(typed)});
   }
 
   void AddSeries() {

@@ -202,6 +202,22 @@ TEST_F(StudySearchTest, EachCriterionFindsItsStudies) {
   EXPECT_EQ(Search(request), (Found{1, 2}));
 }
 
+TEST_F(StudySearchTest, FindsPlacesHoweverTheyAreTyped) {
+  Insert("FACILITIES", {{"FACILITYNAME", "West Side"}});
+  Execute(
+      "UPDATE PATIENTSTUDY SET PATLOCDESC = 'Ward 9', PATLOCROOMDESC = 'Room a',"
+      " INSTITUTIONNAME = 'West Side' WHERE INTERNALSTUDYID = 2");
+  for (const char* criteria :
+       {R"({"Location": "ward 9"})", R"({"Location": "WARD 9"})", R"({"Location": "%d 9"})",
+        R"({"Room": "room A"})", R"({"InstitutionName": "west s"})",
+        R"({"InstitutionName": "WEST side", "DoExactMatch": true})"}) {
+    EXPECT_EQ(Search(Request(criteria)), Found{2}) << criteria;
+  }
+  for (const char* criteria : {"S.LOCATION = 'ward 9'", "S.ROOM LIKE 'room A%'"}) {
+    EXPECT_EQ(Search(Saved(criteria)), Found{2}) << criteria;
+  }
+}
+
 TEST_F(StudySearchTest, FiltersGoOnWithFormerNamesOfStatusesAndPriorities) {
   const auto rename = [](const char* status, const char* name) {
     Execute("UPDATE STUDYSTATUSVALUES SET STATUS = :NAME WHERE STATUS = :STATUS",
