@@ -82,11 +82,12 @@ void ContentTree::clear() {
 
 OFBool ContentTree::canAddContentItem(const E_RelationshipType relationship, const E_ValueType type,
                                       const E_AddMode mode) const {
-  // What lay below a reference would not be written, nor any of a report with two root items.
+  // What lay below a reference would not be written, nor any of a report with two root items. With
+  // no current item, DCMTK would begin a new tree in place of this one.
   const DSRDocumentTreeNode* const current = getNode();
-  const bool is_misplaced = mode == AM_belowCurrent
-                                ? current && current->getValueType() == VT_byReference
-                                : getLevel() == 1;
+  const bool is_misplaced = !current                  ? !isEmpty()
+                            : mode == AM_belowCurrent ? current->getValueType() == VT_byReference
+                                                      : getLevel() == 1;
   if (is_misplaced) return OFFalse;
   return relationship >= RT_invalid && relationship <= RT_last && type > VT_invalid &&
          type <= VT_Container;

@@ -39,6 +39,7 @@ TEST_F(Content, IsATreeWithACursor) {
   while (const uint64_t id = TSRDocumentTree_iterate(tree)) order.push_back(id);
   EXPECT_EQ(order, (std::vector{root, first, child, second}));
   EXPECT_FALSE(TSRDocumentTree_isValidNode(tree));
+  EXPECT_EQ(add(QUENNIC_ADD_BELOW), 0u) << "it would take the place of all others";
 
   EXPECT_EQ(TSRDocumentTree_goToNode(tree, second, true), second);
   EXPECT_EQ(TSRDocumentTree_goToNode(tree, first, false), 0u);
