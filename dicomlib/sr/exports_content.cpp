@@ -253,9 +253,13 @@ bool TZRContentItem_getStringValue(TZRContentItem* item, char* text) {
 
 bool TZRContentItem_setStringValue(TZRContentItem* item, const char* text) {
   std::string value = given(text);
-  // Other stations refuse a report with vertical tabs, which word processors have at line breaks,
-  // or with a text of blanks alone, since those at the end of a text don't count.
+  // Other stations refuse a report with control characters, which word processors have at line
+  // breaks and in words that may be parted, or with a text of blanks alone, since those at the end
+  // of a text don't count.
   std::ranges::replace(value, '\v', '\n');
+  std::erase_if(value, [](unsigned char c) {
+    return c == 0x7F || (c < ' ' && !std::strchr("\t\n\f\r\x1B", c));
+  });
   const bool is_blank = !value.empty() && value.find_first_not_of(' ') == value.npos;
   if (is_blank && TZRContentItem_getValueType(item) == QUENNIC_CONTENT_TEXT) value += '\n';
   return set(item, &Item::setStringValue, value);

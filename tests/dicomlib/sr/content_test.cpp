@@ -183,7 +183,7 @@ TEST_F(Content, StaysWholeWhenItIsSavedAsItWasRead) {
 TEST_F(Content, IsReadElsewhereWhateverUsersType) {
   const station::TempFolder folder;
   const std::string path = (folder / "report").string();
-  for (const char* text : {"Clear\vlungs", " "}) {
+  for (const char* text : {"Clear\vlungs", "Broncho\x1Fpneumonia", " "}) {
     SCOPED_TRACE(text);
     add_text(report, "Findings", text);
     ASSERT_TRUE(TSRDocument_write(report.get(), object.get()));
