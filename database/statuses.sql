@@ -57,6 +57,20 @@ BEGIN
         WHERE UPPER(F.NAME) = :CALLED));
 END^
 
+-- Critical findings give studies numbers that no priority has. Lists show such a study under the next more
+-- urgent priority, or the most urgent one, so whoever looks for that means all numbers from one to the other.
+CREATE OR ALTER PROCEDURE SHOWN_AS_PRIORITY (PRIORITYVALUE INTEGER)
+RETURNS (FIRSTNUMBER INTEGER, LASTNUMBER INTEGER)
+AS
+BEGIN
+  IF (PRIORITYVALUE IS NULL) THEN EXIT;
+  SELECT IIF(MIN(P.PRIORITYVALUE) < :PRIORITYVALUE, :PRIORITYVALUE, -1000),
+         COALESCE(MIN(IIF(P.PRIORITYVALUE > :PRIORITYVALUE, P.PRIORITYVALUE, NULL)) - 1, 1000)
+    FROM PRIORITY P
+    INTO FIRSTNUMBER, LASTNUMBER;
+  SUSPEND;
+END^
+
 SET TERM ; ^
 
 SET TERM ^ ;

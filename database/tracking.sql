@@ -168,7 +168,9 @@ BEGIN
                                       SYSTEM_SETTING('Exam Discontinued study status', 110)))
          AND (A.FACILITYID IS NULL OR F.FACILITYNAME = :INSTITUTIONNAME)
          AND (A.PRIORITY IS NULL
-              OR :PRIORITY = (SELECT P.PRIORITYVALUE FROM PRIORITY P WHERE P.PRIORITYID = A.PRIORITY)));
+              OR EXISTS(SELECT 1 FROM SHOWN_AS_PRIORITY(
+                                          (SELECT P.PRIORITYVALUE FROM PRIORITY P WHERE P.PRIORITYID = A.PRIORITY))
+                         WHERE :PRIORITY BETWEEN FIRSTNUMBER AND LASTNUMBER)));
 END^
 
 -- A study is to go from one status to another within so many minutes. The alert starts when they are

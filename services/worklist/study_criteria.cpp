@@ -157,12 +157,16 @@ class StudyCriteria {
   }
 
   void AddState() {
-    std::vector<int> priorities;
+    TSQLSubCriteria priorities;
     for (const std::string& name : wanted_.Priorities) {
-      const auto value = Value<int>(db_, {"SELECT PRIORITY_CALLED(?) FROM RDB$DATABASE", name});
-      if (value) priorities.push_back(*value);
+      OpenQuery shown(db_, {"SELECT FIRSTNUMBER, LASTNUMBER"
+                            " FROM SHOWN_AS_PRIORITY(PRIORITY_CALLED(?))",
+                            name});
+      if (!shown.Fetch()) continue;
+      priorities.AddOptionalCriteria(
+          {"S.PRIORITY BETWEEN ? AND ?", shown[0].AsInteger(), shown[1].AsInteger()});
     }
-    search_.AddCriteria(AnyOf("S.PRIORITY = ?", priorities));
+    search_.AddCriteria(priorities.SQLSubCriteria());
 
     std::vector<int> statuses;
     for (const std::string& name : wanted_.Statuses) {

@@ -989,6 +989,16 @@ TEST_F(AdministratorDayTest, ExamsThatAreGivenUpWaitForNothing) {
   }
 }
 
+// Lists show it as "STAT", too.
+TEST_F(AdministratorDayTest, ACriticalExamIsAlertedLikeTheMostUrgentOnes) {
+  Execute("INSERT INTO ALERTS (PRIORITY) SELECT PRIORITYID FROM PRIORITY WHERE PRIORITYVALUE = 0");
+  Execute("INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, STATUSORDER) VALUES ('1.1', 30)");
+  for (const auto& [priority, alerted] : {std::pair{-5, 1}, {5, 0}, {4, 1}, {20, 0}}) {
+    Execute("UPDATE PATIENTSTUDY SET PRIORITY = " + std::to_string(priority));
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM ALERTEDSTUDIES"), alerted) << priority;
+  }
+}
+
 TEST_F(AdministratorDayTest, StudiesAreAlertedWhileTheyWaitForTooLong) {
   const auto add_study = [&](const std::string& uid, int status) {
     Execute("INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, STATUSORDER) VALUES ('" + uid + "', " +

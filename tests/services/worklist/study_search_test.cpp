@@ -58,7 +58,7 @@ class StudySearchTest : public WorklistTest {
     AddStudy(3, "P200",
              {{"ACCESSIONNUMBER", "B1"},
               {"STATUSORDER", 200},
-              {"PRIORITY", 0},
+              {"PRIORITY", -5},  // a critical test: shown as "STAT"
               {"SCHEDULEDMODALITY", "CT"},
               {"PATLOCROOMDESC", "WARD 1"}});
     Insert("GENERALSERIES", {{"SERIESINSTANCEUID", "1.2.2.1"},

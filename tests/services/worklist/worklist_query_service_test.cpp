@@ -345,7 +345,7 @@ TEST_F(WorklistQueryTest, WorklistsFollowWhatGetsAnotherName) {
   };
   EXPECT_THAT(remove(1), HasSubstr("High is in use by the worklist High of admin"));
   EXPECT_EQ(remove(0), "");
-  EXPECT_EQ(Studies(Open(FrontEnd(), "Urgent")), Found{2});
+  EXPECT_EQ(Studies(Open(FrontEnd(), "Urgent")), (Found{1, 2})) << "both are shown as High now";
 
   Execute("INSERT INTO FACILITIES (FACILITYNAME) VALUES ('EAST')");
   const TZRGWLFObjectBO east[] = {{1, "(S.INSTITUTIONNAME = 'EAST')"}};
