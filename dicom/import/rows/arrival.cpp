@@ -37,7 +37,8 @@ Arrival::Arrival(DbConnection& connection, TZRDicomObject& object, const ImportO
       study_uid(object.StudyAttribute.StudyInstanceUID()),
       changes(object),
       names_issuer(SettleIssuer()),
-      made(SettleTime()),
+      names_offset(SettleOffset()),
+      made(ReadTime()),
       revised(Revise()) {}
 
 bool Arrival::SettleIssuer() {
@@ -51,11 +52,15 @@ bool Arrival::SettleIssuer() {
   return false;
 }
 
-TimeOfMaking Arrival::SettleTime() {
-  auto& instance = object.SeriesObjectAttribute;
-  if (!TryGetTimeBias(instance.UTCOffset())) {
-    changes.Set(instance.UTCOffset, GetTimeBiasStr(OffsetWhenMade(object)));
-  }
+bool Arrival::SettleOffset() {
+  Text& offset = object.SeriesObjectAttribute.UTCOffset;
+  if (TryGetTimeBias(offset())) return true;
+  changes.Set(offset, GetTimeBiasStr(OffsetWhenMade(object)));
+  return false;
+}
+
+TimeOfMaking Arrival::ReadTime() const {
+  const auto& instance = object.SeriesObjectAttribute;
   return {instance.InstanceCreationDate(), instance.InstanceCreationTime(),
           Time(instance.InstanceCreationDate, instance.InstanceCreationTime)};
 }

@@ -38,6 +38,8 @@ class Arrival {
 
   // Whether the object says who issued the patient's ID. Few devices do.
   const bool names_issuer;
+  // Whether it says by how much its clock differs from UTC. Few devices do.
+  const bool names_offset;
   const TimeOfMaking made;
   // By the station's clock, too. An object that is changed for its storage here is newer than a
   // stored copy, though it tells of patient and study what the device knew.
@@ -59,7 +61,8 @@ class Arrival {
 
  private:
   bool SettleIssuer();
-  TimeOfMaking SettleTime();
+  bool SettleOffset();
+  TimeOfMaking ReadTime() const;
   std::optional<TDateTime> Revise();
 };
 

@@ -106,9 +106,11 @@ void ImportStep::Exchange(DbRow& row, const char* column, Text& attribute, Prece
 
 void ImportStep::ExchangeTime(DbRow& row, const char* column, std::optional<int> utc_offset,
                               Text& date, Text& time, Precedence precedence) {
-  const std::optional<TDateTime> own = arrival_.Time(date, time, utc_offset);
-  const TDateTime stored = row.AsDateTime(column);
+  const int object_offset = GetTimeBiasInt(object_.SeriesObjectAttribute.UTCOffset());
   // Many objects tell the day only, which is stored as its midnight. That is no other time.
+  const std::optional<TDateTime> own =
+      arrival_.Time(date, time, time().empty() ? object_offset : utc_offset);
+  const TDateTime stored = row.AsDateTime(column);
   const TDateTime day = DayNumber(stored);
   if (own && precedence.row_may_change && DayNumber(*own) == day && !arrival_.options.process_all) {
     const bool is_gap = !IsNewer(stored, day) && row.AsString("ISCORRECTED") != "Y";
@@ -118,7 +120,6 @@ void ImportStep::ExchangeTime(DbRow& row, const char* column, std::optional<int>
   if (row.IsNull(column)) return;
   if (own && !IsNewer(*own, stored) && !IsNewer(stored, *own)) return;
   const int row_offset = utc_offset.value_or(GetLocalUTCOffset(stored));
-  const int object_offset = GetTimeBiasInt(object_.SeriesObjectAttribute.UTCOffset());
   changes_.Set(date, ConvertDateTimeToDicomDAForBias(row_offset, object_offset, stored));
   changes_.Set(time, ConvertDateTimeToDicomTMForBias(row_offset, object_offset, stored));
 }

@@ -60,7 +60,8 @@ class StudyStep : public ImportStep {
   bool TellsDateOfImport() const;
   bool HasDateOfImport() const;
   bool PrecedesExam() const;
-  bool HasClockOfDocument() const;
+  void ReadTimeOfThatDay();
+  bool TakesClock(bool is_corrected) const;
   void ProcessArrival();
 
   void ProcessStatus(Precedence precedence);
@@ -382,19 +383,34 @@ bool StudyStep::PrecedesExam() const {
          IsOrdered({StoredNumber(row_, "STATUSORDER"), std::nullopt}) && !ShowsExam();
 }
 
-// Whether the study has the right time, but by the clock of somebody who drew or wrote on it later.
-// That may be recorded first where a database is rebuilt from the files.
-bool StudyStep::HasClockOfDocument() const {
+// A later image without an offset tells the exam's time as the clock went on that day, which may
+// have been changed since.
+void StudyStep::ReadTimeOfThatDay() {
+  auto& study = object_.StudyAttribute;
+  const auto told = TryDicomDAAndTMToDateTime(study.StudyDate(), study.StudyTime());
+  if (arrival_.names_offset || study.StudyTime().empty() || !told) return;
+  const int then = GetLocalUTCOffset(*told);
+  const int offset = GetTimeBiasInt(object_.SeriesObjectAttribute.UTCOffset());
+  if (then == offset || then != StudyUTCOffset(row_) || !HasImages(connection_, row_)) return;
+  changes_.Set(study.StudyDate, ConvertDateTimeToDicomDAForBias(then, offset, *told));
+  changes_.Set(study.StudyTime, ConvertDateTimeToDicomTMForBias(then, offset, *told));
+}
+
+// Whether the study goes by the object's clock from now on. Before its images, that of somebody who
+// drew or wrote on it later may be recorded, where a database is rebuilt from the files.
+bool StudyStep::TakesClock(bool is_corrected) const {
   const auto& study = object_.StudyAttribute;
   const auto made = arrival_.Time(study.StudyDate, study.StudyTime, StudyUTCOffset(row_));
   const TDateTime stored = row_.AsDateTime("STUDYDATETIME");
-  return row_.IsStored() && made && !IsNewer(*made, stored) && !IsNewer(stored, *made) &&
-         ShowsExam() && !HasImages(connection_, row_);
+  const bool is_same = made && !IsNewer(*made, stored) && !IsNewer(stored, *made);
+  if (HasImages(connection_, row_)) return is_corrected && arrival_.names_offset && !is_same;
+  return is_corrected || (is_same && ShowsExam());
 }
 
 // The study's times are kept in its own UTC offset.
 void StudyStep::ProcessTime(Precedence precedence) {
   if (PrecedesExam()) return;
+  ReadTimeOfThatDay();
   if (precedence.object_wins && TellsDateOfImport()) {
     precedence = kRowFirst;
   } else if (precedence.row_may_change && HasDateOfImport()) {
@@ -407,8 +423,7 @@ void StudyStep::ProcessTime(Precedence precedence) {
   // That of an exam without a date says nothing: orders have 0.
   if (row_.IsNull("STUDYDATETIME")) {
     row_.Set("UTCOFFSET", offset);
-  } else if (stored != offset &&
-             ((precedence.object_wins && !is_complete) || HasClockOfDocument())) {
+  } else if (stored != offset && TakesClock(precedence.object_wins && !is_complete)) {
     row_.Set("STUDYDATETIME",
              CovertTimeFromZONEAtoZONEB(stored, offset, row_.AsDateTime("STUDYDATETIME")));
     row_.Set("UTCOFFSET", offset);

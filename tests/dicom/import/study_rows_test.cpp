@@ -834,6 +834,30 @@ TEST_F(ImportStudyRowsTest, AnExamGoesByTheClockOfItsImagesAlsoIfADrawingComesFi
   EXPECT_EQ(image->StudyAttribute.StudyTime(), "121500");
 }
 
+// Somebody reconstructs the images once more, at a device that doesn't tell its offset.
+TEST_F(ImportStudyRowsTest, AnExamKeepsItsHourWhenMoreImagesComeAfterTheClocksHaveChanged) {
+  const TimeZone vienna("Europe/Vienna");
+  for (const char* status : {"SCHEDULED", "COMPLETED"}) {
+    DbStatement(connection_, "DELETE FROM PATIENTSTUDY").Execute();
+    int number = 0;
+    for (const auto& [made, time, listed] : {std::tuple("20980701", "121500", "12:15"),
+                                             {"20990115", "121500", "12:15"},
+                                             {"20990116", "", "12:15"},
+                                             {"20990117", "122500", "12:25"}}) {
+      const auto image = MakeObject(++number);
+      image->SeriesObjectAttribute.UTCOffset = "";
+      image->SeriesObjectAttribute.InstanceCreationDate = made;
+      image->StudyAttribute.StudyDate = "20980701";
+      image->StudyAttribute.StudyTime = time;
+      image->StudyAttribute.StudyStatusID = status;
+      Import(*image);
+      EXPECT_EQ(Rows("SELECT STUDYDATETIME, UTCOFFSET FROM PATIENTSTUDY"),
+                std::string("2098-07-01 ") + listed + " 120")
+          << made << " " << status;
+    }
+  }
+}
+
 // A letter of the winter is filed in an exam of the summer, for which no form has told an offset.
 TEST_F(ImportStudyRowsTest, APlannedExamGoesByTheClockOfItsDay) {
   const TimeZone vienna("Europe/Vienna");
