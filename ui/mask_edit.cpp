@@ -6,6 +6,7 @@
 #include <QGuiApplication>
 #include <QMenu>
 #include <QMimeData>
+#include <QRegularExpression>
 #include <algorithm>
 #include <iterator>
 #include <string>
@@ -104,6 +105,14 @@ std::size_t EndOfValue(const EditMask& mask, const std::u32string& shown) {
     --end;
   }
   return end;
+}
+
+// "1-555-123-4567 x89" for a mask of ten digits and an extension. The 1 is only dialed before
+// another area's number.
+bool HasTrunkPrefix(const EditMask& simple, const QString& text) {
+  static const QRegularExpression prefixed(R"(^\s*1\D*(\d{3}\D+\d{3}\D*\d{4}|\d{10})(?!\d))");
+  return std::ranges::count_if(simple.Places(), IsFilledByUsers) == 10 &&
+         prefixed.match(text).hasMatch();
 }
 
 }  // namespace
@@ -227,6 +236,7 @@ void TZRcxMaskEdit::Paste(const QString& text) {
   QString taken;
   std::ranges::copy_if(text, std::back_inserter(taken),
                        [this](QChar c) { return MayTake(*mask_, c); });
+  if (HasTrunkPrefix(simple_, text)) taken.remove(0, 1);
   insert(taken);
 }
 

@@ -276,8 +276,8 @@ TEST_F(MaskEdit, TakesWhatIsTypedFirstAndNumbersInAnyLayout) {
   EXPECT_EQ(type("(555) 123-4567"), "5551234567");
   EXPECT_EQ(type("555-123-4567 x8901"), "55512345678901");
 
-  for (const char* number :
-       {"555 123 4567", "(555) 123-4567", "555.123.4567", "555-123-4567", "5551234567"}) {
+  for (const char* number : {"555 123 4567", "(555) 123-4567", "555.123.4567", "555-123-4567",
+                             "5551234567", "1-555-123-4567", "1 (555) 123-4567", "15551234567"}) {
     SCOPED_TRACE(number);
     edit.SetValue({});
     QGuiApplication::clipboard()->setText(number);
@@ -300,6 +300,12 @@ TEST_F(MaskEdit, TakesWhatIsTypedFirstAndNumbersInAnyLayout) {
     EXPECT_EQ(edit.Value(), "5551234567");
     edit.setReadOnly(false);
   }
+
+  edit.SetValue({});
+  QGuiApplication::clipboard()->setText("1-555-123-4567 x89");
+  QKeyEvent paste(QEvent::KeyPress, Qt::Key_V, Qt::ControlModifier);
+  QApplication::sendEvent(&edit, &paste);
+  EXPECT_EQ(edit.Value(), "555123456789");
 
   edit.SetEditMasks(R"(!999\-000\-0000;1;_)");
   EXPECT_EQ(type("-123-4567"), "-123-4567") << "without an area code";
