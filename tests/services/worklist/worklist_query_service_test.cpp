@@ -721,6 +721,25 @@ TEST_F(WorklistEditorTest, AdministratorsEditThoseOfRoles) {
               ElementsAre("Late", "Renamed"));
 }
 
+TEST_F(WorklistEditorTest, WorklistsExchangeTheirNames) {
+  const int role = Number("SELECT ROLEID FROM ROLELIST WHERE ROLENAME = 'INTERPRETING MD'");
+  for (const char* name : {"A", "B", "C"}) AddRoleWorklist(role, name, {{"DESCRIPTION", name}});
+  CoWorklistQueryService service(LogIn("admin"));
+  TWorklistDefRequest request;
+  request.OwnerName = "INTERPRETING MD";
+  TWorklistDef lists = *service.GetWorklistDefForRole(request).WorklistDef;
+  RowSet rows = DecodeVariant(lists.Data);
+  const char* const names[] = {"B", "A", "D"};
+  for (std::size_t i = 0; i < 3; ++i) rows.rows[i].Set("WORKLISTNAME", names[i]);
+  lists.Data = EncodeAsVariant(rows.Changes());
+  lists.DefaultWorklist = "B";
+  request.PendingDef = lists;
+  const TWorklistDef saved = *service.GetWorklistDefForRole(request).WorklistDef;
+  EXPECT_THAT(Names(saved), ElementsAre("A", "B", "D"));
+  EXPECT_EQ(DecodeVariant(saved.Data).rows[0].AsString("DESCRIPTION"), "B");
+  EXPECT_EQ(saved.DefaultWorklist, "B");
+}
+
 TEST_F(WorklistEditorTest, ASlipInTheCriteriaIsToldBeforeItIsSaved) {
   CoWorklistQueryService service(LogIn("admin"));
   TWorklistDefRequest request;
