@@ -63,8 +63,17 @@ constexpr CodeTable kDiagnosisCodes{"DIAGCODES T", "T.DIAGCODEID", "T.DIAGCODENA
                                     "T.DESCRIPTION"};
 constexpr CodeTable kProblemCodes{"PROBCODES T", "T.PROBCODEID", "T.PROBCODENAME", "T.DESCRIPTION"};
 
+// Codes that came with images, and that nobody has described here yet.
+constexpr const char* kBareDiagnosis =
+    "SELECT FIRST 1 DIAGCODEID FROM DIAGCODES WHERE DIAGCODENAME = ?"
+    " AND INTERNALCODINGSYSTEMID IS NULL AND ISACTIVE IS NULL";
+constexpr const char* kBareProcedure =
+    "SELECT FIRST 1 PROCCODEID FROM PROCCODES WHERE UPPER(PROCCODENAME) = UPPER(?)"
+    " AND INTERNALCODINGSYSTEMID IS NULL AND ISACTIVE IS NULL";
+
 Sql BeginsCode(SqlName column, const std::string& text) {
-  return {"%s STARTING WITH ?", column, TrimAndTruncate(text, 64)};
+  const std::string typed = TrimAndTruncate(text, 64);
+  return typed.empty() ? Sql("1 = 1") : BeginsWithCode(column, typed);
 }
 
 bool IsSearchedFromBeginning() {
@@ -104,7 +113,8 @@ class TBillingAndCodingInfoService : public TZRSecureRemoteADODataModule,
   TDBPostResultInfo PostDiagCodes(const TDiagCodeList& sent, const IntArray& deleted,
                                   TDiagCodeList& saved, TDiagCodeList& refused,
                                   IntArray& sent_keys) override {
-    return BatchSave(*this, kDiagnoses, sent, deleted, saved, refused, sent_keys);
+    return Post(kDiagnoses, &TDiagCodeInfo::DiagCodeName, kBareDiagnosis, sent, deleted, saved,
+                refused, sent_keys);
   }
 
   TProcCodeList GetAllProcCodes() override {
@@ -114,7 +124,8 @@ class TBillingAndCodingInfoService : public TZRSecureRemoteADODataModule,
   TDBPostResultInfo PostProcCodes(const TProcCodeList& sent, const IntArray& deleted,
                                   TProcCodeList& saved, TProcCodeList& refused,
                                   IntArray& sent_keys) override {
-    return BatchSave(*this, kProcedures, sent, deleted, saved, refused, sent_keys);
+    return Post(kProcedures, &TProcCodeInfo::ProcCodeName, kBareProcedure, sent, deleted, saved,
+                refused, sent_keys);
   }
 
   TProbCodeList GetProbCodeList(const std::string& ASearchCriteria, bool ANewSearch,
@@ -164,6 +175,35 @@ class TBillingAndCodingInfoService : public TZRSecureRemoteADODataModule,
   }
 
  private:
+  // Whoever adds a code that has come with images would have it twice, and exams would keep the
+  // bare one.
+  template <class R>
+  TDBPostResultInfo Post(const Table<R>& table, std::string R::*name, const char* bare_sql,
+                         const List<R>& sent, const IntArray& deleted, List<R>& saved,
+                         List<R>& refused, IntArray& sent_keys) {
+    List<R> others;
+    std::string known;
+    for (const R& code : sent) {
+      const auto bare = table.Key(code) < 0
+                            ? Value<int>(*this, BoundSql{bare_sql, {Trim(code.*name)}})
+                            : std::nullopt;
+      if (!bare || deleted.IndexOf(*bare) >= 0) {
+        others.Add(code);
+      } else {
+        refused.Add(code);
+        known = code.*name;
+      }
+    }
+    TDBPostResultInfo result = BatchSave(*this, table, others, deleted, saved, refused, sent_keys);
+    if (!known.empty() && result.Status == TDBResultStatus::dbrsSuccess) {
+      result.Status = TDBResultStatus::dbrsKeyViolation;
+      result.ErrorMessage = known +
+                            " is in the list already, since images have brought it."
+                            " Complete that entry instead.";
+    }
+    return result;
+  }
+
   // The codes after `last` that begin with the text or are described by it. The next page begins
   // after the name of the last one, so that codes of other systems with this name are here, too.
   template <class R>

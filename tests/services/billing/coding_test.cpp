@@ -49,7 +49,7 @@ TEST_F(CodingTest, CodesAreFoundPageByPage) {
                   &TDiagCodeInfo::DiagCodeName);
   };
   // Both systems' A2 are on the page that ends with the first of them.
-  EXPECT_THAT(page("A", "", 2), ElementsAre("A1", "A2", "A2"));
+  EXPECT_THAT(page("a", "", 2), ElementsAre("A1", "A2", "A2"));
   EXPECT_THAT(page("knee", "A2", 2), ElementsAre("B1"));
   EXPECT_THAT(page("", "A2", 9), ElementsAre("B1", "C1"));
   EXPECT_THAT(page("", "", 0), IsEmpty());
@@ -237,6 +237,33 @@ TEST_F(CodingTest, ManyCodesAreSavedAtOnce) {
   for (TProcCodeInfo& code : codes) code.Description = "This year's text";
   EXPECT_EQ(codes_.PostProcCodes(codes, {}, saved, refused, keys_).ErrorMessage, "");
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PROCCODES WHERE DESCRIPTION = 'This year''s text'"), 1100);
+}
+
+TEST_F(CodingTest, ACodeThatImagesHaveBroughtIsCompletedRatherThanAddedAgain) {
+  Execute("INSERT INTO PROCCODES (PROCCODENAME, DESCRIPTION) VALUES ('CT01', 'CT head')");
+  TProcCodeList codes, saved, refused;
+  for (const auto& [key, name] : {std::pair{-1, "ct01"}, {-2, "CT02"}}) {
+    TProcCodeInfo& code = codes.Add();
+    code.InternalProcCodeID = key;
+    code.ProcCodeName = name;
+    code.CodingSytemID = 1;
+    code.Active = true;
+  }
+  const auto posted = codes_.PostProcCodes(codes, {}, saved, refused, keys_);
+  EXPECT_EQ(posted.Status, dbrsKeyViolation);
+  EXPECT_THAT(posted.ErrorMessage, testing::HasSubstr("ct01 is in the list already"));
+  EXPECT_THAT(Column(refused, &TProcCodeInfo::InternalProcCodeID), ElementsAre(-1));
+  EXPECT_THAT(Column(saved, &TProcCodeInfo::ProcCodeName), ElementsAre("CT02"));
+
+  codes = codes_.GetAllProcCodes();
+  ASSERT_EQ(codes[0].ProcCodeName, "CT01");
+  codes[0].CodingSytemID = 1;
+  codes[0].Active = true;
+  EXPECT_EQ(codes_.PostProcCodes(codes, {}, saved, refused, keys_).ErrorMessage, "");
+  codes[0].InternalProcCodeID = -1;
+  codes[0].CodingSytemID = 2;
+  EXPECT_EQ(codes_.PostProcCodes(codes, {}, saved, refused, keys_).ErrorMessage, "")
+      << "another system may have it, too";
 }
 
 TEST_F(CodingTest, RoomsWithStudiesComeBeforeThoseWithResources) {
