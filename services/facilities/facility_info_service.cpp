@@ -36,6 +36,11 @@ int MostRecords() {
   return Configuration().System().MetaSearchMaxRecordNumber.GetValue();
 }
 
+// For names in capitals: nobody minds these while typing.
+std::string TypedName(const std::string& text) {
+  return ZRUpperCase(TrimAndTruncate(text, kLongestName));
+}
+
 // Of FACILITIES F. Without a name, all are visible.
 Sql Visible(DbClient& db, const Ref<TVisibilitySpecifier>& visibility, bool all_count = true) {
   const bool sees_all =
@@ -120,8 +125,8 @@ class TFacilityInfoService : public TZRSecureRemoteADODataModule, public IFacili
   TFacilityNameArray FindFacilities(const std::string& ASearchCriteria) override {
     return Rows<TFacilityNameArray>(
         *this, {"SELECT FACILITYNAME AS NAME, INTERNALFACILITYID AS ID FROM FACILITIES"
-                " WHERE FACILITYNAME STARTING WITH ? ORDER BY FACILITYNAME",
-                TrimAndTruncate(ASearchCriteria, kLongestName)});
+                " WHERE UPPER(FACILITYNAME) STARTING WITH ? ORDER BY FACILITYNAME",
+                TypedName(ASearchCriteria)});
   }
 
   TFacilitySummaryList FindFacilitiesSummary() override {
@@ -185,8 +190,8 @@ class TFacilityInfoService : public TZRSecureRemoteADODataModule, public IFacili
       const std::string& ASearchCriteria, const Ref<TVisibilitySpecifier>& VisibilitySpecifier,
       bool GetOnlyReservableResources) override {
     return BlockTimeFacilities(
-        {"F.FACILITYNAME STARTING WITH ?", TrimAndTruncate(ASearchCriteria, kLongestName)},
-        VisibilitySpecifier, GetOnlyReservableResources,
+        {"UPPER(F.FACILITYNAME) STARTING WITH ?", TypedName(ASearchCriteria)}, VisibilitySpecifier,
+        GetOnlyReservableResources,
         {"SELECT FIRST ? F.INTERNALFACILITYID, F.FACILITYNAME, F.IMAGING, F.REFERRING,"
          " LEFT(F.ADDRESS, 16) AS ADDRESS, LEFT(F.CITY, 16) AS CITY, F.STATE",
          MostRecords()});
@@ -210,8 +215,7 @@ class TFacilityInfoService : public TZRSecureRemoteADODataModule, public IFacili
   }
 
   TUserInfoList GetAllUsersByUserName(const std::string& ASearchCriteria) override {
-    TUserInfoList users =
-        Users({"USERNAME STARTING WITH ?", TrimAndTruncate(ASearchCriteria, kLongestName)});
+    TUserInfoList users = Users({"UPPER(USERNAME) STARTING WITH ?", TypedName(ASearchCriteria)});
     HandOut(Rows<TUserFacilityArray>(
                 *this,
                 "SELECT M.INTERNALFACILITYID, M.INTERNALUSERID, F.FACILITYNAME,"
@@ -223,11 +227,11 @@ class TFacilityInfoService : public TZRSecureRemoteADODataModule, public IFacili
   }
 
   TUserInfoList GetAllUsersByDisplayName(const std::string& ASearchCriteria) override {
-    const std::string begin = TrimAndTruncate(ASearchCriteria, kLongestName);
+    const std::string begin = TypedName(ASearchCriteria);
     return Users(
-        {"(LASTNAME STARTING WITH ? OR FIRSTNAME STARTING WITH ?"
-         " OR MIDDLENAME STARTING WITH ? OR NAMEPREFIX STARTING WITH ?"
-         " OR NAMESUFFIX STARTING WITH ?)",
+        {"(UPPER(LASTNAME) STARTING WITH ? OR UPPER(FIRSTNAME) STARTING WITH ?"
+         " OR UPPER(MIDDLENAME) STARTING WITH ? OR UPPER(NAMEPREFIX) STARTING WITH ?"
+         " OR UPPER(NAMESUFFIX) STARTING WITH ?)",
          begin, begin, begin, begin, begin});
   }
 
@@ -241,9 +245,9 @@ class TFacilityInfoService : public TZRSecureRemoteADODataModule, public IFacili
     return Rows<TUserInfoList>(
         *this, {"SELECT FIRST ? USERID AS INTERNALUSERID, USERNAME, FIRSTNAME, LASTNAME,"
                 " MIDDLENAME, NAMEPREFIX AS PREFIX, NAMESUFFIX AS SUFFIX"
-                " FROM GET_POSSIBLEUSERSFACILITYISSUER(?) WHERE USERNAME STARTING WITH ?"
+                " FROM GET_POSSIBLEUSERSFACILITYISSUER(?) WHERE UPPER(USERNAME) STARTING WITH ?"
                 " ORDER BY USERNAME",
-                MostRecords(), AFacilityID, TrimAndTruncate(ASearchCriteria, kLongestName)});
+                MostRecords(), AFacilityID, TypedName(ASearchCriteria)});
   }
 
   // Users without a facility suit all of them, and a negative number stands for any facility.

@@ -60,7 +60,8 @@ Sql OfUser(DbClient& db, int user_id) {
 }
 
 Sql Begins(const std::string& text) {
-  return Trim(text).empty() ? Sql() : Sql("F.FACILITYNAME STARTING WITH ?", text);
+  return Trim(text).empty() ? Sql()
+                            : Sql("UPPER(F.FACILITYNAME) STARTING WITH ?", ZRUpperCase(text));
 }
 
 Sql HasActive(SqlName role) {

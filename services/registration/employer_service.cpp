@@ -2,6 +2,7 @@
 
 #include "contract/contact_info_service.h"
 #include "contract/employer_info_service.h"
+#include "foundation/text.h"
 #include "host/exceptions.h"
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
@@ -39,8 +40,9 @@ class TEmployerInfoService : public TZRSecureRemoteADODataModule, public IEmploy
   TEmployerNameArray FindEmployers(const std::string& ASearchCriteria) override {
     return Rows<TEmployerNameArray>(*this,
                                     {"SELECT EMPLOYERNAME AS NAME, EMPLOYERID AS ID FROM EMPLOYER"
-                                     " WHERE EMPLOYERNAME STARTING WITH ? ORDER BY EMPLOYERNAME",
-                                     ASearchCriteria});
+                                     " WHERE UPPER(EMPLOYERNAME) STARTING WITH ?"
+                                     " ORDER BY EMPLOYERNAME",
+                                     ZRUpperCase(ASearchCriteria)});
   }
 
   TDBPostResultInfo UpdateEmployer(const TEmployerInfo& AEmployerInfo) override {

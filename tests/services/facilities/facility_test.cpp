@@ -548,7 +548,7 @@ TEST_F(FacilityTest, LeavesNobodyWithoutAFacilityAndNoFileElsewhere) {
   const TDBPostResultInfo refused = facilities_.UpdateFacility(east, false, true);
   EXPECT_EQ(refused.ErrorCode, 27);
   EXPECT_THAT(refused.IntegerReturnArray, ElementsAre(ann));
-  EXPECT_THAT(facilities_.GetAllUsersByFacilityIDs("ANN", {east.InternalFacilityID}), SizeIs(1));
+  EXPECT_THAT(facilities_.GetAllUsersByFacilityIDs("Ann", {east.InternalFacilityID}), SizeIs(1));
   east.UserFacilityList.Add().InternalUserID = 4711;
   EXPECT_EQ(facilities_.UpdateFacility(east, false, false).IntegerReturnCode, 4711);
 
@@ -568,7 +568,7 @@ TEST_F(FacilityTest, UsersWhoSeeItsPatientsCanBeChosenAlsoForANewOne) {
   Execute("UPDATE FACILITIES SET ISSUEROFPATIENTID = 'CITY'");
   const int ann = AddUser("ANN");
   const auto found = [&](int facility) {
-    return facilities_.GetAllUsersByFacilityID("ANN", 0, facility).size();
+    return facilities_.GetAllUsersByFacilityID("ann", 0, facility).size();
   };
   EXPECT_EQ(found(city.InternalFacilityID), 1);
   Execute("INSERT INTO GROUPLIST (GROUPID, GROUPNAME, ACCESSALLISSUERS) VALUES (77, 'East', 'N')");
