@@ -519,7 +519,7 @@ PatientIdentity RowSearch::StoredPatient() const {
   const ArrivedPatient arrived(object_);
   std::optional<int> known =
       FindKnownPatient(connection_, arrived.record, arrived.name_in_first_script);
-  if (!known && !arrival_.names_issuer) known = PatientOfPlannedExam();
+  if (!known) known = PatientOfPlannedExam();
   if (const auto patient = known ? FindPatient(connection_, *known) : std::nullopt) {
     return {patient->AsString("PATIENTID"), patient->AsString("ISSUEROFPATIENTID")};
   }
@@ -529,13 +529,16 @@ PatientIdentity RowSearch::StoredPatient() const {
 // Where the object doesn't say who issued the ID, the exam that was planned for it tells. Its
 // patient may have been merged into another one since.
 std::optional<int> RowSearch::PatientOfPlannedExam() const {
+  const PatientIdentity own = arrival_.Patient();
   DbStatement exam(connection_,
                    "SELECT MIN(S.INTERNALPATIENTID), MAX(S.INTERNALPATIENTID) FROM PATIENTSTUDY S"
                    " JOIN PATIENTIDHISTORY H ON H.INTERNALPATIENTID = S.INTERNALPATIENTID"
                    " WHERE UPPER(S.ACCESSIONNUMBER) = :NUMBER AND H.PATIENTID = :PATIENTID"
+                   " AND H.ISSUEROFPATIENTID = COALESCE(:ISSUER, H.ISSUEROFPATIENTID)"
                    " AND H.ISBORROWED IS NULL AND NOT HAS_IMAGES(S.INTERNALSTUDYID)");
   exam.Open({{"NUMBER", TrimAndTruncate(object_.StudyAttribute.AccessionNumber(), 16)},
-             {"PATIENTID", arrival_.Patient().PatientID}});
+             {"PATIENTID", own.PatientID},
+             {"ISSUER", arrival_.names_issuer ? DbValue(own.IssuerOfPatientID) : DbValue()}});
   if (!exam.Fetch() || exam[0].IsNull() || exam[0].AsInteger() != exam[1].AsInteger()) return {};
   return static_cast<int>(exam[0].AsInteger());
 }
