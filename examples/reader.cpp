@@ -143,7 +143,8 @@ class TSeriesView : public example::TImageView {
     if (!state) state = TZRDicomPS::CreateFromImage(*image);
     state->PSAttribute.AttachImage(image, 0);
     state->PSAttribute.ImageSelectedAll = true;
-    if (stored.empty()) HoldForOthers(state);
+    // X-rays may have a shutter each, and a state has one for all.
+    if (stored.empty() && image->ImageAttribute.ShutterShape().empty()) HoldForOthers(state);
     state->SetAsOld();  // the user hasn't changed anything
     return states_[uid] = state;
   }

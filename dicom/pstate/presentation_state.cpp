@@ -44,6 +44,17 @@ std::unique_ptr<DcmItem> SliceLike(DcmItem& model, const TImageReferenceInfo& sl
   return dataset;
 }
 
+// Those that a state of the image begins with.
+quennic::Shutters ShuttersOf(DcmItem& image) {
+  quennic::Shutters shutters;
+  shutters.read(image);
+  shutters.removeShutter(quennic::Shutter::Bitmap);
+  DcmItem stored;  // keeps only what is in use
+  shutters.write(stored);
+  shutters.read(stored);
+  return shutters;
+}
+
 bool IsReferenced(const quennic::TPresentationState& state, const TZRDicomImage& image,
                   int frame_number) {
   const auto* found =
@@ -103,8 +114,12 @@ void TZRPSAttribute::AddNewImageReferences(std::span<const TImageReferenceInfo> 
 }
 
 void TZRPSAttribute::AddImageReferences(std::span<DcmItem* const> images, std::uint32_t frame) {
+  const auto own = image_ ? ShuttersOf(*image_->DicomInfo().Dataset()) : quennic::Shutters();
+  const bool has_own = own != quennic::Shutters();
   EditForGood([&](quennic::TPresentationState& state) {
     for (DcmItem* image : images) {
+      // The edges of one X-ray would hide what matters on another.
+      if (has_own && state.shutters == own && ShuttersOf(*image) != own) state.shutters = {};
       const auto text = [image](const ::DcmTagKey& tag) {
         OFString value;
         image->findAndGetOFString(tag, value);
@@ -119,7 +134,8 @@ void TZRPSAttribute::AddImageReferences(std::span<DcmItem* const> images, std::u
       }
     }
   });
-  OnChange.Fire(PSChange::Display);  // pictures of these images show what is meant for all now
+  // Pictures of these images show what is meant for all now.
+  OnChange.Fire(has_own ? PSChange::Objects : PSChange::Display);
 }
 
 void TZRPSAttribute::DeleteImageReference(TZRDicomImage& image) {

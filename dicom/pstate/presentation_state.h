@@ -77,7 +77,8 @@ struct VEXDRA_EXPORTED TZRPSAttribute : TZRPSDisplayAttributes {
   Text PSCreationTime{this, {0x0070, 0x0083}};
   Text PresentationCreatorsName{this, {0x0070, 0x0084}};
 
-  // All images are of the presentation state's own study.
+  // All images are of the presentation state's own study. The shutter that the attached image came
+  // with goes once the state is for an image that has another one, or may have.
   std::vector<TImageReferenceInfo> ImageReferences() const;
   void AddNewImageReference(TZRDicomImage& image, int frame);
   // The same for images that nobody has opened. They must have a single frame, and the size and the

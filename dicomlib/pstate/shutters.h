@@ -21,7 +21,10 @@ class Shutters {
   };
   struct Edges {
     std::int32_t left = 0, right = 0, upper = 0, lower = 0;
+    bool operator==(const Edges&) const = default;
   };
+
+  bool operator==(const Shutters&) const = default;
 
   // A shutter that lacks a value is logged, left out and gives EC_IllegalCall.
   OFCondition read(DcmItem& dataset);

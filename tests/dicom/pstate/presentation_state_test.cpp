@@ -230,6 +230,36 @@ TEST_F(PresentationStateTest, HoldsForSlicesThatNobodyHasOpened) {
   EXPECT_THROW(state_.AddNewImageReferences(others), EPSException);
 }
 
+TEST_F(PresentationStateTest, TheShutterOfOneXRayHidesNoOther) {
+  const auto make_x_ray = [](int number, const char* right_edge) {
+    auto image = MakeImage(number);
+    const std::pair<std::uint16_t, const char*> values[] = {{0x1600, "RECTANGULAR"},
+                                                            {0x1602, "1"},
+                                                            {0x1604, right_edge},
+                                                            {0x1606, "1"},
+                                                            {0x1608, "64"}};
+    for (const auto& [element, value] : values) {
+      image->DicomInfo().SetTagStr({0x0018, element}, value);
+    }
+    return image;
+  };
+  const auto first = make_x_ray(1, "30"), alike = make_x_ray(2, "30"), other = make_x_ray(3, "60");
+  for (const bool has_user_set_it : {false, true}) {
+    const auto object = TZRDicomPS::CreateFromImage(*first);
+    TZRPSAttribute& state = object->PSAttribute;
+    state.AttachImage(first, 0);
+    state.SetupRevisionCache(3);
+    const auto has_shutter = [&] {
+      return state.State()->shutters.haveShutter(quennic::Shutter::Rectangular);
+    };
+    state.AddNewImageReference(*alike, 0);
+    EXPECT_TRUE(has_shutter());
+    if (has_user_set_it) state.SetRectShutter({5, 5, 60, 60});
+    state.AddNewImageReference(*other, 0);
+    EXPECT_EQ(has_shutter(), has_user_set_it);
+  }
+}
+
 // Or what is measured there would be wrong.
 TEST_F(PresentationStateTest, WhoeverZoomsAllImagesLeavesEachItsSpacing) {
   const auto larger = MakeImage(2), unknown = MakeImage(3);
