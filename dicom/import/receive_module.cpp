@@ -193,7 +193,9 @@ std::unique_ptr<TDicomReceiveModule> TDicomReceiveModule::OfIngestion() {
   const std::string name = Configuration().Dicom().DICOMIngestionStation.GetValue();
   if (name.empty()) return nullptr;
   const LentConnection connection = BorrowConnection(*GetADODBPool());
-  return Named(*connection, name);
+  auto ingestion = Named(*connection, name);
+  if (ingestion) ingestion->settings_.IsStandIn = true;
+  return ingestion;
 }
 
 void TDicomReceiveModule::CheckSkipObject(const TZRDicomObject& object) const {
@@ -353,7 +355,8 @@ SendingStation TDicomReceiveModule::GetSendingStation() {
           .ServiceID = settings_.ServiceID,
           .OverwriteStudyStatus = settings_.OverwriteStatus,
           .StatusOrder = settings_.StatusOrder,
-          .OverwriteExistingObject = settings_.OverwriteExistingObject};
+          .OverwriteExistingObject = settings_.OverwriteExistingObject,
+          .IsStandIn = settings_.IsStandIn};
 }
 
 int TDicomReceiveModule::StationStatus(bool& overwrite) const {

@@ -55,6 +55,7 @@ struct SendingStation {
   bool OverwriteStudyStatus = false;
   int StatusOrder = -1;
   bool OverwriteExistingObject = false;
+  bool IsStandIn = false;  // it has sent nothing: what is handed in counts as its own
 };
 
 // What the import of an object asks its caller. The import coordinators derive from it.

@@ -463,8 +463,10 @@ void StudyStep::ProcessStatus(Precedence precedence) {
   }
   StudyStatus status = before;
 
-  const bool can_override =
-      !precedence.row_may_change || arrival_.rules.UpdateStatus(status, object_status);
+  // A letter doesn't mean that the exam has arrived, nor a drawing that it is to be read again.
+  const bool is_added_here = arrival_.station.IsStandIn && row_.IsStored() && RepeatsWhatWasShown();
+  const bool can_override = !precedence.row_may_change || is_added_here ||
+                            arrival_.rules.UpdateStatus(status, object_status);
   if (status.ExpectedStatusOrder != before.ExpectedStatusOrder) {
     result_.new_status = status.ExpectedStatusOrder;
   }
