@@ -107,12 +107,14 @@ std::size_t EndOfValue(const EditMask& mask, const std::u32string& shown) {
   return end;
 }
 
-// "1-555-123-4567 x89" for a mask of ten digits and an extension. The 1 is only dialed before
-// another area's number.
-bool HasTrunkPrefix(const EditMask& simple, const QString& text) {
-  static const QRegularExpression prefixed(R"(^\s*1\D*(\d{3}\D+\d{3}\D*\d{4}|\d{10})(?!\d))");
-  return std::ranges::count_if(simple.Places(), IsFilledByUsers) == 10 &&
-         prefixed.match(text).hasMatch();
+// Where numbers have ten digits, people dial a 1 before those of other areas, and write it in front
+// of them: "1-555-123-4567 x89".
+bool MayFollowDialedOne(const EditMask& simple) {
+  return std::ranges::count_if(simple.Places(), IsFilledByUsers) == 10;
+}
+bool HasDialedOne(const QString& number) {
+  static const QRegularExpression dialed(R"(^\s*1\D*(\d{3}\D+\d{3}\D*\d{4}|\d{10})(?!\d))");
+  return dialed.match(number).hasMatch();
 }
 
 }  // namespace
@@ -177,6 +179,7 @@ void TZRcxMaskEdit::keyPressEvent(QKeyEvent* event) {
   if (typed == "+") MakeRoomForCallingCode();
   const bool is_separator = typed.size() == 1 && typed[0].isPrint() && !MayTake(*mask_, typed[0]);
   if (*mask_ && is_separator && BeginsGroup(*mask_, cursorPosition())) return;
+  if (is_separator && Value() == "1" && MayFollowDialedOne(simple_)) return clear();
   QLineEdit::keyPressEvent(event);
   if (event->matches(QKeySequence::MoveToEndOfLine)) ReturnToValue();
 }
@@ -236,7 +239,7 @@ void TZRcxMaskEdit::Paste(const QString& text) {
   QString taken;
   std::ranges::copy_if(text, std::back_inserter(taken),
                        [this](QChar c) { return MayTake(*mask_, c); });
-  if (HasTrunkPrefix(simple_, text)) taken.remove(0, 1);
+  if (MayFollowDialedOne(simple_) && HasDialedOne(text)) taken.remove(0, 1);
   insert(taken);
 }
 
