@@ -249,14 +249,15 @@ TClinicalDecisionSupportInfoList FindMetRules(DbClient& db, int internal_patient
   return rules;
 }
 
-void CheckCriteria(DbClient& db, const std::string& criteria) {
+void CheckCriteria(DbClient& db, const TClinicalDecisionSupportInfo& rule) {
   // Some mistakes, such as a day that no month has, only show with a patient.
   const auto newest = Value<int>(db, "SELECT MAX(INTERNALPATIENTID) FROM PATIENTMODULE");
   try {
-    MeetsCriteria(db, newest.value_or(-1), criteria);
+    MeetsCriteria(db, newest.value_or(-1), rule.Criteria);
   } catch (const FirebirdError& failure) {
     if (failure.IsConflict() || failure.ConnectionLost()) throw;
-    throw ERecordRefused("The condition can't be used: " + Reason(failure));
+    throw ERecordRefused("The condition of " + rule.ClinSuppName +
+                         " can't be used: " + Reason(failure));
   }
 }
 

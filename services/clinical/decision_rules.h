@@ -1,7 +1,5 @@
 #pragma once
 
-#include <string>
-
 #include "contract/clinical_decision_support_service.h"
 #include "database/connection/db_statement.h"
 
@@ -16,7 +14,7 @@ namespace station {
 // and not edited. A condition that can't be run is logged, and no patient meets it.
 TClinicalDecisionSupportInfoList FindMetRules(DbClient& db, int internal_patient_id, int role);
 
-// Throws ERecordRefused for a condition that can't be run.
-void CheckCriteria(DbClient& db, const std::string& criteria);
+// Throws ERecordRefused for a rule whose condition can't be run.
+void CheckCriteria(DbClient& db, const TClinicalDecisionSupportInfo& rule);
 
 }  // namespace station

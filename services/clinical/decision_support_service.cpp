@@ -58,7 +58,7 @@ class TClinicalDecisionSupportService : public TZRSecureRemoteADODataModule,
                      OldSuccessIDs,
                      {.details =
                           [this](const TClinicalDecisionSupportInfo& rule) {
-                            if (rule.IsActive) CheckCriteria(*this, rule.Criteria);
+                            if (rule.IsActive) CheckCriteria(*this, rule);
                             SaveRoles(rule);
                           },
                       .saves_all_or_none = true});

@@ -75,9 +75,9 @@ TEST_F(DecisionSupportTest, RefusesAMistypedConditionAndGoesOnWithoutAStoredOne)
     return service.PostClinicalDecisionSupport(rules, {}, saved, refused, keys).ErrorMessage;
   };
   EXPECT_EQ(post(Rule("Mistyped", "PM.SEKS = 'F'")),
-            "The condition can't be used: Column unknown PM.SEKS");
+            "The condition of Mistyped can't be used: Column unknown PM.SEKS");
   EXPECT_EQ(post(Rule("No day", "PM.BIRTHDATE > '31.04.1960'")),
-            "The condition can't be used: conversion error from string …");
+            "The condition of No day can't be used: conversion error from string …");
   TClinicalDecisionSupportInfo draft = Rule("Draft", "PM.SEX =");
   draft.IsActive = false;
   EXPECT_EQ(post(draft), "");
