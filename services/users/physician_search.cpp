@@ -123,8 +123,8 @@ TRISPhysicianSummaryInfoList FindPhysicians(DbClient& db, const PhysicianSearch&
   search.AddCriteria(HasRole(wanted.role));
   const Sql named = IsNamed(text);
   if (!named.empty()) {
-    search.AddCriteria(
-        {"%s OR U.ID STARTING WITH ? OR U.USERNAME STARTING WITH ?", named, text, text});
+    search.AddCriteria({"%s OR U.ID STARTING WITH ? OR UPPER(U.USERNAME) STARTING WITH ?", named,
+                        text, ZRUpperCase(text)});
   }
   search.AddCriteria(SeesPatientsOf(db, wanted.issuers, wanted.facilities));
   search.AddCriteria(BelongsTo(db, wanted.facilities, wanted.also_without_facility));
