@@ -9,6 +9,8 @@
 
 namespace station {
 
+inline constexpr const char* kClassOfNewVisits = "O";  // until somebody says otherwise
+
 // Returns a study as its form shows it, with codes, people and visit. If there is no such study,
 // the record is empty and its nested keys are -1.
 TPatientStudyInfo ReadStudyForm(DbClient& db, const std::string& study_uid);

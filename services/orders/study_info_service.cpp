@@ -218,7 +218,7 @@ class TRISStudyInfoService : public TZRSecureRemoteADODataModule, public IRISStu
     visit.InternalVisitID = Call(*this, "GEN_VISITID")["VISITID"].AsInteger();
     visit.VisitNumber =
         Configuration().System().TolvaneIDPrefix.GetValue() + std::to_string(visit.InternalVisitID);
-    visit.PatientClass = std::string("O");
+    visit.PatientClass = std::string(kClassOfNewVisits);
     return visit;
   }
 

@@ -539,15 +539,26 @@ TEST_F(StudyFormTest, ExamsAreOneVisitIfTheyNameIt) {
 
 // Lists show that of the exam's record first.
 TEST_F(StudyFormTest, ThePatientClassIsTheOneThatSomebodyHasEnteredLast) {
-  AddStudy(1, "P1", {{"STUDYDATETIME", "2024-03-07 10:15"}, {"PATIENTCLASS", "E"}});
-  Study study = forms_.GetStudyInfo(Uid(1));
-  study.PatientVisitInfo = forms_.CreateNewPatientVisit();
-  ASSERT_EQ(Post(forms_, study, {.new_visit = true}).ErrorMessage, "");
-  const char* const own_class = "SELECT COUNT(PATIENTCLASS) FROM PATIENTSTUDY";
-  EXPECT_EQ(Number(own_class), 1) << "new visits are an outpatient's by themselves";
-  study.PatientVisitInfo->PatientClass = "I";
-  ASSERT_EQ(Post(forms_, study).ErrorMessage, "");
-  EXPECT_EQ(Number(own_class), 0);
+  for (const int number : {1, 2, 3}) {
+    AddStudy(number, "P1",
+             {{"STUDYDATETIME", number < 3 ? "2024-03-07 10:15" : "2024-03-09 10:15"},
+              {"PATIENTCLASS", "E"}});
+  }
+  const auto fill_in = [&](int number, const Ref<TPatientVisitInfo>& new_visit,
+                           const std::string& entered = {}) {
+    Study study = forms_.GetStudyInfo(Uid(number));
+    if (new_visit) study.PatientVisitInfo = new_visit;
+    if (!entered.empty()) study.PatientVisitInfo->PatientClass = entered;
+    EXPECT_EQ(Post(forms_, study, {.new_visit = new_visit.IsPresent()}).ErrorMessage, "");
+  };
+  const char* const own_classes = "SELECT COUNT(PATIENTCLASS) FROM PATIENTSTUDY";
+  fill_in(1, forms_.CreateNewPatientVisit());
+  fill_in(2, {});
+  EXPECT_EQ(Number(own_classes), 3) << "new visits are an outpatient's by themselves";
+  fill_in(1, {}, "I");
+  EXPECT_EQ(Number(own_classes), 1) << "both exams are of one visit";
+  fill_in(3, forms_.CreateNewPatientVisit(), "I");
+  EXPECT_EQ(Number(own_classes), 0);
 }
 
 TEST_F(StudyFormTest, AFormIsFilledInForImagesThatCameFirstIfTheyAreThePatients) {
