@@ -48,22 +48,27 @@ struct SourceOfChanges : SessionContext {
       : SessionContext(connection, "SOURCEAETITLE", ae_title) {}
 };
 
-// Corrections whose times the other station tells with them.
-struct ToldCorrections : SessionContext {
-  explicit ToldCorrections(DbConnection& connection)
-      : SessionContext(connection, "ARETIMESTOLD", "Y") {}
-};
-
 // What rows have lacked. Other stations get it with the copy of the object that brought it.
 struct Completion : SessionContext {
   explicit Completion(DbConnection& connection) : SessionContext(connection, "ISCOMPLETION", "Y") {}
 };
 
+struct TimeContext : SessionContext {
+  TimeContext(DbConnection& connection, const char* name, TDateTime time)
+      : SessionContext(connection, name, FormatDateTime("yyyy-mm-dd hh:nn:ss.zzz", time)) {}
+};
+
 // When they were made, where that isn't now.
-struct TimeOfChanges : SessionContext {
+struct TimeOfChanges : TimeContext {
   TimeOfChanges(DbConnection& connection, TDateTime time)
-      : SessionContext(connection, "TIMEOFCHANGE",
-                       FormatDateTime("yyyy-mm-dd hh:nn:ss.zzz", time)) {}
+      : TimeContext(connection, "TIMEOFCHANGE", time) {}
+};
+
+// Corrections whose times the other station tells with them. Whose a study is was decided at
+// `time`.
+struct ToldCorrections : TimeContext {
+  ToldCorrections(DbConnection& connection, TDateTime time)
+      : TimeContext(connection, "TIMETOLD", time) {}
 };
 
 }  // namespace station

@@ -44,6 +44,20 @@ class TwoStationsTest : public ::testing::Test {
     return "EXECUTE PROCEDURE MERGEPATIENTS(" + patient(from) + ", " + patient(to) + ", 'ADMIN')";
   }
 
+  static std::string Register(const std::string& patient, const std::string& first_name,
+                              const std::string& last_name = "DOE") {
+    return "INSERT INTO PATIENTMODULE (PATIENTID, ISSUEROFPATIENTID, FAMILYNAME, GIVENNAME,"
+           " HL7UPDATED) VALUES ('" +
+           patient + "', 'HOSPITAL', '" + last_name + "', '" + first_name + "', 'Y')";
+  }
+
+  static std::string Give(const std::string& study, const std::string& patient) {
+    return "UPDATE PATIENTSTUDY SET INTERNALPATIENTID ="
+           " (SELECT INTERNALPATIENTID FROM PATIENTMODULE WHERE PATIENTID = '" +
+           patient + "') WHERE ACCESSIONNUMBER = '" + study + "' OR STUDYINSTANCEUID = '" + study +
+           "'";
+  }
+
   static std::string Move(const std::string& series, const std::string& study) {
     return "EXECUTE PROCEDURE MOVE_SERIES((SELECT INTERNALSTUDYID FROM GENERALSERIES"
            " WHERE SERIESINSTANCEUID = '" +
@@ -564,6 +578,48 @@ TEST_F(TwoStationsTest, AnOrderWaitsOrIsToBeReadAtBothWhenItsImagesAreMovedOrMer
             "1.2.1 P2 120; 1.2.2 P1 20");
 }
 
+// Messages have told both of the orders. The first one's users merge two people by mistake, and
+// part them again.
+TEST_F(TwoStationsTest, ExamsOfThoseWhoWereMergedByMistakeGoToTheRightOneAtBoth) {
+  const auto store = [&](const std::string& study, bool is_first) {
+    Store(first_, {.PatientID = is_first ? "P1" : "P2",
+                   .PatientsName = is_first ? "Adams^Ann" : "Baker^Ben",
+                   .StudyInstanceUID = study,
+                   .SeriesInstanceUID = study + ".1"});
+    Settle();
+  };
+  const auto expect = [&](const std::string& owners) {
+    first_.Stop(SIGTERM);
+    second_.Stop(SIGTERM);
+    const char* studies = "SELECT STUDYINSTANCEUID, PATIENTID FROM PATIENTSTUDY ORDER BY 1";
+    EXPECT_EQ(first_.Read(studies), owners);
+    EXPECT_EQ(second_.Read(studies), owners);
+  };
+  for (ServedStation* station : {&first_, &second_}) {
+    station->Change(Register("P1", "ANN", "ADAMS"));
+    station->Change(Register("P2", "BEN", "BAKER"));
+    for (const std::string study : {"1.2.1", "1.2.2"}) {
+      station->Change(
+          "INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, PATIENTID, ISSUEROFPATIENTID, STATUSORDER)"
+          " VALUES ('" +
+          study + "', 'P1', 'HOSPITAL', 20)");
+    }
+  }
+  first_.Change(Merge("P1", "P2"));
+  first_.Start();
+  second_.Start();
+  store("1.2.1", false);
+  expect("1.2.1 P2; 1.2.2 P2");
+
+  first_.Change(Register("P1", "ANN", "ADAMS"));
+  first_.Change(Give("1.2.2", "P1"));
+  first_.Start();
+  second_.Start();
+  store("1.2.2", true);
+  store("1.2.3", true);
+  expect("1.2.1 P2; 1.2.2 P1; 1.2.3 P1");
+}
+
 // The other one reads the exams one by one. Lists show what lies in the first exam of a group.
 TEST_F(TwoStationsTest, ReportsStayInSightWhereTheirExamsAreReadTogether) {
   first_.Start();
@@ -656,19 +712,8 @@ TEST_F(TwoStationsTest, CopiesFollowWhateverUsersCorrectAndWherever) {
                    .SeriesInstanceUID = study + ".1",
                    .InstanceNumber = number};
   };
-  const auto give = [](const std::string& study, const std::string& patient) {
-    return "UPDATE PATIENTSTUDY SET INTERNALPATIENTID ="
-           " (SELECT INTERNALPATIENTID FROM PATIENTMODULE WHERE PATIENTID = '" +
-           patient + "') WHERE ACCESSIONNUMBER = '" + study + "' OR STUDYINSTANCEUID = '" + study +
-           "'";
-  };
-  const auto add = [](const std::string& patient, const std::string& name) {
-    return "INSERT INTO PATIENTMODULE (PATIENTID, ISSUEROFPATIENTID, FAMILYNAME, GIVENNAME,"
-           " HL7UPDATED) VALUES ('" +
-           patient + "', 'HOSPITAL', 'DOE', '" + name + "', 'Y')";
-  };
   // Ordered at one station, made at the other.
-  first_.Change(add("P5", "P5"));
+  first_.Change(Register("P5", "P5"));
   first_.Change(
       "INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, PATIENTID, ISSUEROFPATIENTID, ACCESSIONNUMBER,"
       " INTERNALSTUDYTYPEID) VALUES ('1.9', 'P5', 'HOSPITAL', 'A5', 1)");
@@ -692,16 +737,16 @@ TEST_F(TwoStationsTest, CopiesFollowWhateverUsersCorrectAndWherever) {
   first_.Change(
       "UPDATE PATIENTSTUDY SET STUDYDESCRIPTION = 'Heart' WHERE ACCESSIONNUMBER = 'A5'"
       " OR STUDYINSTANCEUID = '1.2.77'");
-  first_.Change(add("P55", "RIGHT"));
-  first_.Change(give("A5", "P55"));
+  first_.Change(Register("P55", "RIGHT"));
+  first_.Change(Give("A5", "P55"));
   // Registered twice, while users of the other station correct the ID, before or after that.
   first_.Change(Merge("P4", "P2"));
   second_.Change("UPDATE PATIENTMODULE SET PATIENTID = 'P22' WHERE PATIENTID = 'P2'");
   second_.Change("UPDATE PATIENTMODULE SET PATIENTID = 'P33' WHERE PATIENTID = 'P3'");
   first_.Change(Merge("P9", "P3"));
   // One of two exams is a namesake's.
-  first_.Change(add("P66", "P6"));
-  first_.Change(give("1.2.66", "P66"));
+  first_.Change(Register("P66", "P6"));
+  first_.Change(Give("1.2.66", "P66"));
   // Of a wrong patient, and sent again with the right one.
   first_.Change("EXECUTE PROCEDURE DELETESTUDY('1.2.7', 'ADMIN')");
   first_.Start();
