@@ -75,8 +75,8 @@ std::optional<TRulerInfo> PlaceRuler(double pixels_by_centimeter, bool is_left,
 
   const int inset = static_cast<int>(0.92 * picture.X);
   int x = is_left ? picture.X - inset : inset;
-  if (is_left && x < region.Left) x = region.Left + kFromEdge;
-  if (!is_left && x > region.Right) x = region.Right - kFromEdge;
+  if (is_left && x - kBeside < region.Left) x = region.Left + kFromEdge;
+  if (!is_left && x + kBeside > region.Right) x = region.Right - kFromEdge;
 
   const auto round_up = [](double number) {
     constexpr double kError = 1e-6;  // of the scale: 9.0000000001 is 9

@@ -318,6 +318,18 @@ TEST_F(AnnotationLayout, RulersMeasureCentimeters) {
   EXPECT_EQ(exact->Rect.Height(), 150);
 }
 
+TEST_F(AnnotationLayout, ARulerFindsItsPlaceBesideAnyText) {
+  for (const auto place : {alLeft, alRight}) {
+    for (std::size_t length = 1; length < 20; ++length) {
+      for (int width = 400; width < 410; ++width) {
+        TAnnotationCalc calc(canvas_, font_, {width, 500});
+        calc.AddToTDispSizes(std::string(length, 'i'), place, atOther, place);
+        EXPECT_TRUE(PlaceRuler(38, place == alLeft, calc)) << length << ' ' << width;
+      }
+    }
+  }
+}
+
 // Turned by 90 degrees, the columns of the image stand upright.
 TEST(Ruler, FollowsTheTurnedImage) {
   const Float64Pair spacing{.Row = 0.5, .Column = 2};
