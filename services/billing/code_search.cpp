@@ -35,7 +35,7 @@ Sql Describes(SqlName column, const StringArray& words) {
   const auto first = std::ranges::find_if_not(words, is_blank);
   if (first == words.end()) return {};
   if (Configuration().System().UseStartingWithProcAndDiagCodeQuery.GetValue()) {
-    return {"%s STARTING WITH ?", column, *first};
+    return DescriptionHas(column, Trim(*first));
   }
   std::string text;
   for (const std::string& word : words) text += Trim(word) + " ";
@@ -105,6 +105,13 @@ TDiagCodeList Diagnoses(DbClient& db, const Sql& condition, const DiagnosisKind&
 Sql BeginsWithCode(SqlName column, const std::string& code) {
   if (code.empty()) return {};
   return {"(%s STARTING WITH ? OR %s STARTING WITH ?)", column, code, column, ZRUpperCase(code)};
+}
+
+Sql DescriptionHas(SqlName column, const std::string& text) {
+  if (Configuration().System().UseStartingWithProcAndDiagCodeQuery.GetValue()) {
+    return {"UPPER(%s) STARTING WITH ?", column, ZRUpperCase(text)};
+  }
+  return {"%s CONTAINING ?", column, text};
 }
 
 // Sorting the codes that have a frequent word takes longer than finding them, so these are read in

@@ -30,6 +30,8 @@ TDiagCodeList FindDiagnoses(DbClient& db, const StringArray& words, const Diagno
 
 // Codes are in capitals, also where somebody types small letters. Empty without a code.
 Sql BeginsWithCode(SqlName column, const std::string& code);
+// Finds the text anywhere or, if the station's setting says so, at the beginning.
+Sql DescriptionHas(SqlName column, const std::string& text);
 
 // Throw EZRParamInvalidException when there is no such code.
 void CheckProcedure(DbClient& db, int code);

@@ -80,9 +80,7 @@ bool IsSearchedFromBeginning() {
   return Configuration().System().UseStartingWithProcAndDiagCodeQuery.GetValue();
 }
 Sql Describes(const std::string& text) {
-  return {"T.DESCRIPTION %s ?",
-          IsSearchedFromBeginning() ? SqlName("STARTING WITH") : SqlName("CONTAINING"),
-          TrimAndTruncate(text, 128)};
+  return DescriptionHas("T.DESCRIPTION", TrimAndTruncate(text, 128));
 }
 
 class TBillingAndCodingInfoService : public TZRSecureRemoteADODataModule,

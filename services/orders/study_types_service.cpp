@@ -5,8 +5,6 @@
 
 #include <array>
 
-#include "foundation/config/config_main.h"
-#include "foundation/config/system_settings.h"
 #include "foundation/text.h"
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
@@ -128,16 +126,13 @@ class TRISStudyTypesService : public TZRSecureRemoteADODataModule, public IRISSt
   // What a description has, else what a code begins with.
   TProcAndStudyDetailSummaryListInfo GetProcCodes(const std::string& ASearchCriteria,
                                                   bool BillableProcCodeOnly) override {
-    const bool from_beginning =
-        Configuration().System().UseStartingWithProcAndDiagCodeQuery.GetValue();
     const SqlName in_use = BillableProcCodeOnly ? SqlName("P.ISACTIVE = 'Y' AND P.ISBILLABLE = 'Y'")
                                                 : SqlName("P.ISACTIVE = 'Y'");
     const auto read = [&](const Sql& rest) {
       return Rows<TProcAndStudyDetailSummaryListInfo>(*this, Sql("%s %s", kProceduresSql, rest));
     };
-    auto found = read({"WHERE P.DESCRIPTION %s ? AND %s ORDER BY P.DESCRIPTION, P.PROCCODENAME",
-                       from_beginning ? SqlName("STARTING WITH") : SqlName("CONTAINING"),
-                       ASearchCriteria, in_use});
+    auto found = read({"WHERE %s AND %s ORDER BY P.DESCRIPTION, P.PROCCODENAME",
+                       DescriptionHas("P.DESCRIPTION", ASearchCriteria), in_use});
     if (found.empty()) {
       const Sql code = BeginsWithCode("P.PROCCODENAME", TrimAndTruncate(ASearchCriteria, 64));
       found = read({"WHERE %s AND %s ORDER BY P.PROCCODENAME, P.DESCRIPTION",

@@ -201,11 +201,11 @@ TEST_F(PickListsTest, CodesAndStudyTypesAreFoundByTheirWords) {
 
   IZRBoolean& from_beginning = ViewerConfiguration().System().UseStartingWithProcAndDiagCodeQuery;
   from_beginning.SetValue(true);
-  EXPECT_THAT(codes(forms_.FindProcCodesWithProcDescription({" CT ", "ray"})),
+  EXPECT_THAT(codes(forms_.FindProcCodesWithProcDescription({" ct ", "ray"})),
               ElementsAre("71250"));
   EXPECT_THAT(codes(forms_.FindProcCodesWithProcDescription({"", "CT"})), IsEmpty());
   EXPECT_THAT(codes(forms_.FindProcCodesWithProcCodeOrDesc({"", "CT"})), IsEmpty());
-  EXPECT_THAT(diagnoses(forms_.FindDiagCodesWithDiagDescription({"", "Asthma"}, "", 1)),
+  EXPECT_THAT(diagnoses(forms_.FindDiagCodesWithDiagDescription({"", "asthma"}, "", 1)),
               ElementsAre("J45"));
   from_beginning.SetValue(false);
 
