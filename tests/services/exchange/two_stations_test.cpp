@@ -217,6 +217,22 @@ TEST_F(TwoStationsTest, AStudyThatWasMergedKeepsNoOthersBack) {
   EXPECT_THAT(second_.Read(kObjects), testing::HasSubstr("SMITH 1"));
 }
 
+TEST_F(TwoStationsTest, TheLogOfCopiesLeavesOutWhatAScriptKeepsBack) {
+  first_.Change(
+      "UPDATE SENDSERVICE SET CUSTOMSCRIPT = 'var ID: string; begin"
+      " MyDicomObject.ReadTagString($0010, $0020, ID);"
+      " if ID = ''P2'' then MyDicomObject.SetSkipObject(True); end.'");
+  first_.Start();
+  Store(first_, {});
+  Store(first_,
+        {.PatientID = "P2", .StudyInstanceUID = "1.2.3.2", .SeriesInstanceUID = "1.2.3.2.1"});
+  first_.Stop(SIGTERM);
+  Exchange();
+  EXPECT_EQ(second_.Read(kObjects), "1.2.3.1 P1 DOE 1");
+  EXPECT_EQ(first_.Read("SELECT PATIENTID, NUMOBJECTS FROM REPLICATEDLIST"), "P1 1");
+  EXPECT_EQ(first_.Read("SELECT SOPINSTANCEUID FROM REPLICATIONOBJECTQUEUE"), "");
+}
+
 // With a script, each copy that comes is a new version: two such stations would go on for ever.
 TEST_F(TwoStationsTest, ANewVersionIsSentOnToAllButWhomItComesFrom) {
   for (const char* sql :
