@@ -11,6 +11,7 @@
 #include "foundation/format_settings.h"
 #include "foundation/text.h"
 #include "foundation/utc_offset.h"
+#include "platform/fold_case.h"
 #include "services/base/rows.h"
 #include "services/base/users.h"
 #include "services/reading/study_players.h"
@@ -319,9 +320,11 @@ class BookmarkWriter {
     add(facility.FaxNumber);
     add(facility.CCFaxNumber);
     for (const TDepartmentInfo& department : facility.DepartmentList) {
-      if (!header_.Department.empty() && department.DepartmentName != header_.Department) continue;
+      if (!header_.Department.empty() && !SameText(department.DepartmentName, header_.Department)) {
+        continue;
+      }
       for (const TRoomInfo& room : department.RoomList) {
-        if (!header_.Room.empty() && room.Room != header_.Room) continue;
+        if (!header_.Room.empty() && !SameText(room.Room, header_.Room)) continue;
         if (!room.AutoFaxList.empty()) add(room.ContactFax);
       }
     }

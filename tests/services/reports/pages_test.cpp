@@ -392,12 +392,26 @@ TEST_F(PageTest, HeadKnowsAllOfTheFacility) {
       facilities.GetFacility(Number("SELECT INTERNALFACILITYID FROM FACILITIES"));
   clinic.Notes = "Ring twice";
   clinic.AutoEmailList = "PDF";
-  ASSERT_EQ(facilities.UpdateFacility(clinic, false, false).ErrorMessage, "");
+  TDepartmentInfo& ward = clinic.DepartmentList.Add();
+  ward.InternalDepartmentID = -1;
+  ward.DepartmentName = "Surgery";
+  for (const std::string number : {"1", "2"}) {
+    TRoomInfo& room = ward.RoomList.Add();
+    room.Room = "Ward " + number;
+    room.ContactFax = "555" + number;
+    room.AutoFaxList = "FINAL";
+  }
+  ASSERT_EQ(facilities.UpdateFacility(clinic, true, false).ErrorMessage, "");
   TReportInfo head;
   ASSERT_TRUE(CoReportInfoService(admin_).GetHeaderInfo(kStudy, head));
   EXPECT_EQ(head.FacilityInfo->FacilityName, "City Clinic");
   EXPECT_EQ(head.FacilityInfo->Notes, "Ring twice");
   EXPECT_EQ(head.FacilityInfo->AutoEmailList, "PDF");
+
+  Execute("UPDATE PATIENTSTUDY SET PATLOCROOMDESC = 'ward 2'");
+  TReportBookmarkInfo letter;
+  ASSERT_TRUE(CoReportInfoService(admin_).GetBookmarkInfo(kStudy, {}, letter));
+  EXPECT_EQ(letter.FacilityFaxNumbers, "5552");
 }
 
 }  // namespace
