@@ -106,6 +106,15 @@ AllDockSizes DockSizesAt(const QMainWindow& form, double factor) {
   return {DockSizesAt(form, Qt::Horizontal, factor), DockSizesAt(form, Qt::Vertical, factor)};
 }
 
+// Qt passes on only to what still lies in a form that it may paint again. What has become a window
+// of its own since would stay blank.
+void ResumeDrawing(QWidget* form) {
+  if (form) form->setUpdatesEnabled(true);
+  for (QWidget* window : QApplication::topLevelWidgets()) {
+    if (!window->testAttribute(Qt::WA_ForceUpdatesDisabled)) window->setUpdatesEnabled(true);
+  }
+}
+
 }  // namespace
 
 void UnlockFormDrawing(DrawingLock lock, std::chrono::milliseconds delay) {
@@ -341,9 +350,7 @@ DrawingLock TZRForm::LockFormDrawing(bool LockParentForm) {
   DrawingLock lock = drawing_lock_.lock();
   if (!lock) {
     locked->setUpdatesEnabled(false);
-    lock = DrawingLock(this, [locked = QPointer(locked)](const void*) {
-      if (locked) locked->setUpdatesEnabled(true);
-    });
+    lock = DrawingLock(this, [locked = QPointer(locked)](const void*) { ResumeDrawing(locked); });
     drawing_lock_ = lock;
   }
   return lock;

@@ -424,6 +424,23 @@ TEST_F(Forms, PaintWhatWasZoomedDuringALock) {
   EXPECT_TRUE(docked->updatesEnabled());
 }
 
+TEST_F(Forms, PaintWhatWasTakenOutOfThemDuringALock) {
+  PatientForm form, docked;
+  auto* panel = new TZRdxDockPanel("Series", &form);
+  form.addDockWidget(Qt::LeftDockWidgetArea, panel);
+  docked.setParent(form.centralWidget(), Qt::Widget);
+  form.show();
+  docked.show();
+
+  DrawingLock lock = docked.LockFormDrawing(true);
+  panel->setFloating(true);
+  docked.setParent(nullptr, Qt::Window);
+  docked.show();
+  lock.reset();
+  EXPECT_TRUE(panel->updatesEnabled());
+  EXPECT_TRUE(docked.name->updatesEnabled());
+}
+
 TEST_F(Forms, KeepLimitsOfTheirSizeOnEveryMonitor) {
   for (const bool is_limited : {true, false}) {
     PatientForm fixed;
