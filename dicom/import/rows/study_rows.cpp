@@ -400,11 +400,14 @@ void StudyStep::ReadTimeOfThatDay() {
 // drew or wrote on it later may be recorded, where a database is rebuilt from the files.
 bool StudyStep::TakesClock(bool is_corrected) const {
   const auto& study = object_.StudyAttribute;
+  const int offset = GetTimeBiasInt(object_.SeriesObjectAttribute.UTCOffset());
   const auto made = arrival_.Time(study.StudyDate, study.StudyTime, StudyUTCOffset(row_));
   const TDateTime stored = row_.AsDateTime("STUDYDATETIME");
   const bool is_same = made && !IsNewer(*made, stored) && !IsNewer(stored, *made);
-  if (HasImages(connection_, row_)) return is_corrected && arrival_.names_offset && !is_same;
-  return is_corrected || (is_same && ShowsExam());
+  if (!HasImages(connection_, row_)) return is_corrected || (is_same && ShowsExam());
+  const auto told = TryDicomDAAndTMToDateTime(study.StudyDate(), study.StudyTime());
+  return is_corrected && !is_same &&
+         (arrival_.names_offset || (told && GetLocalUTCOffset(*told) == offset));
 }
 
 // The study's times are kept in its own UTC offset.

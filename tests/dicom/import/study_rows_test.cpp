@@ -858,6 +858,20 @@ TEST_F(ImportStudyRowsTest, AnExamKeepsItsHourWhenMoreImagesComeAfterTheClocksHa
   }
 }
 
+TEST_F(ImportStudyRowsTest, AnExamGetsTheHourThatItsDeviceTellsWithAnotherDate) {
+  const TimeZone vienna("Europe/Vienna");
+  int number = 0;
+  for (const char* const date : {"20980701", "20990115"}) {
+    const auto image = MakeObject(++number);
+    image->SeriesObjectAttribute.UTCOffset = "";
+    image->SeriesObjectAttribute.InstanceCreationDate = date;
+    image->StudyAttribute.StudyDate = date;
+    image->StudyAttribute.StudyStatusID = "SCHEDULED";
+    Import(*image);
+  }
+  EXPECT_EQ(Rows("SELECT STUDYDATETIME, UTCOFFSET FROM PATIENTSTUDY"), "2099-01-15 10:15 60");
+}
+
 // A letter of the winter is filed in an exam of the summer, for which no form has told an offset.
 TEST_F(ImportStudyRowsTest, APlannedExamGoesByTheClockOfItsDay) {
   const TimeZone vienna("Europe/Vienna");
