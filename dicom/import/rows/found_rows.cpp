@@ -202,12 +202,14 @@ bool RowSearch::IsOfOtherStudy(const std::optional<DbRow>& own_study) {
 }
 
 // Whether the object was read from the very file that its row names. That may tell a study between
-// the object's first one and the present one.
+// the object's first one and the present one. A database that was restored may not know yet that
+// the object was given to another patient since: then the file is newer.
 bool RowSearch::IsRecordedFile() const {
   const auto& file = object_.SeriesObjectAttribute;
   return !arrival_.options.save_file && !file.FileName().empty() &&
          file.VolumeID == found_.instance->AsString("VOLUMEID") &&
-         file.FileName() == found_.instance->AsString("LOCALFILEID");
+         file.FileName() == found_.instance->AsString("LOCALFILEID") &&
+         !arrival_.IsNewer(found_.told, found_.instance->AsDateTime("LASTREVISEDDATE"));
 }
 
 // The other study never got the object's file.

@@ -267,6 +267,30 @@ TEST_F(RegenerationTest, AnImageThatWasMovedTwiceIsNoFailure) {
   EXPECT_THAT(errors, testing::IsEmpty());
 }
 
+// An older backup shows the image with its former patient.
+TEST_F(RegenerationTest, AnImageThatWasGivenAwaySinceTheBackupIsReported) {
+  const CTImage first{
+      .PatientID = "1", .StudyInstanceUID = "1.2.3.1", .SeriesInstanceUID = "1.2.3.1.1"};
+  CTImage other{.PatientID = "2",
+                .PatientsName = "Jones^Amy",
+                .StudyInstanceUID = "1.2.3.2",
+                .SeriesInstanceUID = "1.2.3.2.1"};
+  for (const CTImage& image : {first, other}) {
+    ASSERT_EQ(StoreObject(*image.Make()).status, TStoreStatus::ssSuccess);
+  }
+  other.SeriesInstanceUID = first.SeriesInstanceUID;
+  const auto given = other.Make();
+  given->SeriesObjectAttribute.InstanceCreationDate = "20240301";
+  const std::vector<std::byte> bytes = given->ToBytes();
+  for (const auto& file : std::filesystem::directory_iterator(folder_ / "AAAAAAAB" / "AAAAAAAB")) {
+    WriteWholeFile(file.path(), {reinterpret_cast<const char*>(bytes.data()), bytes.size()});
+  }
+  Regenerate();
+  StringArray errors;
+  EXPECT_EQ(Processed(errors), 1);
+  EXPECT_THAT(errors, testing::ElementsAre(HasSubstr("differs from DB")));
+}
+
 // The database comes from a backup, made before the study was given to another patient.
 TEST_F(RegenerationTest, FilesThatMovedSinceTheBackupAreFound) {
   for (const int number : {1, 2}) {
