@@ -547,8 +547,11 @@ TEST_F(TwoStationsTest, AnOrderWaitsOrIsToBeReadAtBothWhenItsImagesAreMovedOrMer
           " VALUES ('" +
           patient + "', 'HOSPITAL', 'DOE', 'Y')");
     }
-    for (const auto& [study, patient] :
-         {std::pair("1.2.1", "P1"), {"1.2.2", "P1"}, {"1.2.3", "P2"}, {"1.2.4", "P2"}}) {
+    for (const auto& [study, patient] : {std::pair("1.2.1", "P1"),
+                                         {"1.2.2", "P1"},
+                                         {"1.2.3", "P2"},
+                                         {"1.2.4", "P2"},
+                                         {"1.2.5", "P1"}}) {
       station->Change(
           std::string("INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, PATIENTID, ISSUEROFPATIENTID,"
                       " STATUSORDER) VALUES ('") +
@@ -560,7 +563,8 @@ TEST_F(TwoStationsTest, AnOrderWaitsOrIsToBeReadAtBothWhenItsImagesAreMovedOrMer
   Store(first_, {.PatientID = "P1", .StudyInstanceUID = "1.2.1", .SeriesInstanceUID = "1.2.1.1"});
   Settle();
   const char* statuses = "SELECT STATUSORDER FROM PATIENTSTUDY ORDER BY STUDYINSTANCEUID";
-  for (const auto& [study, expected] : {std::pair(2, "20; 120; 20; 20"), {1, "120; 20; 20; 20"}}) {
+  for (const auto& [study, expected] :
+       {std::pair(2, "20; 120; 20; 20; 20"), {1, "120; 20; 20; 20; 20"}}) {
     const auto move = [&](CoPatientStudySeriesRecordService& records) {
       TSeriesRecord series = *records.GetSeriesRecordWithSeriesUID("1.2.1.1");
       series.InternalStudyID = study;
@@ -576,8 +580,9 @@ TEST_F(TwoStationsTest, AnOrderWaitsOrIsToBeReadAtBothWhenItsImagesAreMovedOrMer
     first_.Start();
     second_.Start();
   }
-  // They were taken for another patient, and there is a second order for them.
-  for (const auto& [old_study, new_study] : {std::pair("1.2.1", "1.2.3"), {"1.2.4", "1.2.1"}}) {
+  // They were taken for another patient, and there are more orders for them, one of that patient.
+  for (const auto& [old_study, new_study] :
+       {std::pair("1.2.1", "1.2.3"), {"1.2.4", "1.2.1"}, {"1.2.5", "1.2.1"}}) {
     EXPECT_TRUE(first_.Ask<CoPatientMergeService>([&](CoPatientMergeService& merging) {
       TMergeStudyOperationInfo merge;
       merge.OldStudyInstanceUID = old_study;
