@@ -65,8 +65,9 @@ TStudyTypeInfoList FindStudyTypes(DbClient& db, const std::string& text,
     if (!named.empty()) {
       types.AddCriteria({"%s OR M.MODALITYNAME IS NULL", IsIn("M.MODALITYNAME", named)});
     }
-    if (!laterality.empty()) {
-      types.AddCriteria({"L.LATERALITYNAME = ? OR L.LATERALITYNAME IS NULL", laterality});
+    if (!laterality.empty()) {  // of a stored study, forms have the first letter
+      types.AddCriteria(
+          {"L.LATERALITYNAME STARTING WITH ? OR L.LATERALITYNAME IS NULL", laterality});
     }
     types.AddCriteria(condition);
     types.AddOrder({"%s", order});

@@ -230,6 +230,14 @@ TEST_F(PickListsTest, CodesAndStudyTypesAreFoundByTheirWords) {
                  &TRISStudyTypeSummaryInfo::StudyTypeCode),
               ElementsAre("CHEST1", "CT2"));
 
+  Execute(
+      "UPDATE STUDYTYPES SET LATERALITYID ="
+      " (SELECT LATERALITYID FROM LATERALITIES WHERE LATERALITYNAME = 'LEFT')"
+      " WHERE STUDYTYPECODE = 'CT2'");
+  for (const auto& [laterality, found] : {std::pair("LEFT", 3), {"L", 3}, {"R", 2}}) {
+    EXPECT_THAT(forms_.FindStudyTypes("CHEST", {}, laterality, 0), SizeIs(found)) << laterality;
+  }
+
   Insert("STUDYTYPES",
          {{"INTERNALSTUDYTYPEID", 4}, {"STUDYTYPECODE", "CHEST4"}, {"ISACTIVE", "Y"}});
   IZRInteger& limit = ViewerConfiguration().System().MetaSearchMaxRecordNumber;
