@@ -496,6 +496,32 @@ TEST_F(StudyFormTest, AVisitIsAddedOnceAndGetsItsDateWithTheExam) {
   EXPECT_EQ(visits[0].VisitDateTime, study.StudyDateTime);
 }
 
+// Otherwise the next exam that is planned for the former day would join it.
+TEST_F(StudyFormTest, AVisitMovesWithItsLastExamOfTheDay) {
+  const TDateTime today = std::floor(Now()) + 0.5;
+  Study exams[2];
+  for (Study& exam : exams) {
+    exam.InternalStudyID = -1;
+    exam.InternalPatientID = 7;
+    exam.StatusOrder = 20;
+    exam.StudyDateTime = today;
+    ASSERT_EQ(Post(forms_, exam).ErrorMessage, "");
+  }
+  const auto moved_to = [&](Study exam, int days) {
+    exam = forms_.GetStudyInfo(exam.StudyInstanceUID);
+    exam.StudyDateTime = today + days;
+    EXPECT_EQ(Post(forms_, exam).ErrorMessage, "");
+    return std::lround(forms_.GetPatientVisitList(7)[0].VisitDateTime - today);
+  };
+  EXPECT_EQ(moved_to(exams[0], 7), 0) << "the other one is still today";
+  EXPECT_EQ(moved_to(exams[1], 7), 7);
+  exams[0] = forms_.GetStudyInfo(exams[0].StudyInstanceUID);
+  exams[0].PatientVisitInfo->VisitNumber = "ADM7";
+  ASSERT_EQ(Post(forms_, exams[0]).ErrorMessage, "");
+  EXPECT_EQ(moved_to(exams[0], 8), 7);
+  EXPECT_EQ(moved_to(exams[1], 8), 7) << "an admission stays";
+}
+
 // Patients who stay for days have one number for all that is done.
 TEST_F(StudyFormTest, ExamsAreOneVisitIfTheyNameIt) {
   const auto save = [&](int day, const char* number, const Ref<TPatientVisitInfo>& visit = {}) {
