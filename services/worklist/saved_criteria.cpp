@@ -333,9 +333,10 @@ class CriteriaReader {
     return OfValue(column, Compare(column, comparison, value));
   }
 
-  // A day without a time is all of it, since exams have times.
+  // A day without a time is all of it, since exams have times. 'NOW' has one.
   static Sql Compare(const Column& column, SqlName comparison, const std::string& value) {
-    const bool is_day = column.is_date && value.find(':') == value.npos;
+    const bool is_day =
+        column.is_date && value.find(':') == value.npos && ZRUpperCase(Trim(value)) != "NOW";
     const std::string_view sign = is_day ? comparison.Text() : "";
     const Sql next_day("CAST(? AS DATE) + 1", value);
     if (sign == "=") return {"%s >= ? AND %s < %s", column.sql, value, column.sql, next_day};

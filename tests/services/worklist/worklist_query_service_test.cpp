@@ -289,6 +289,12 @@ TEST_F(WorklistQueryTest, ADayOfTheCriteriaIsAllOfIt) {
     AddUserWorklist(admin, "List", {{"CRITERIA", criteria}});
     EXPECT_EQ(Studies(Open(FrontEnd(), "List")), studies) << criteria;
   }
+
+  Execute(
+      "UPDATE PATIENTSTUDY SET STUDYDATETIME = DATEADD(1 HOUR TO LOCALTIMESTAMP)"
+      " WHERE INTERNALSTUDYID = 1");
+  AddUserWorklist(admin, "Later", {{"CRITERIA", "S.STUDYDATETIME > 'now'"}});
+  EXPECT_EQ(Studies(Open(FrontEnd(), "Later")), Found{1}) << "also those of today";
 }
 
 TEST_F(WorklistQueryTest, HoursBeginOrEndAtTheMidnightOfTheUser) {
