@@ -132,6 +132,9 @@ class StudyCriteria {
     TSQLSubCriteria any;
     any.AddOptionalCriteria(named);
     any.AddOptionalCriteria(ListOrText(kFacilities, present));
+    // Images also come from facilities that nobody has entered here.
+    any.AddOptionalCriteria(
+        SearchText({"S.INSTITUTIONNAME COLLATE UNICODE_CI_AI"}, wanted, match_));
     for (const std::string& beginning : FacilityBeginnings(Trim(wanted))) {
       any.AddOptionalCriteria(InAny(kFacilities, beginning, match_, collation_));
     }

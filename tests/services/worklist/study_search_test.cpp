@@ -203,13 +203,15 @@ TEST_F(StudySearchTest, EachCriterionFindsItsStudies) {
 }
 
 TEST_F(StudySearchTest, FindsPlacesHoweverTheyAreTyped) {
-  Insert("FACILITIES", {{"FACILITYNAME", "West Side"}});
+  Insert("FACILITIES", {{"INTERNALFACILITYID", 70}, {"FACILITYNAME", "North End"}});
+  AddPlayer(2, 0, {{"INTERNALFACILITYID", 70}});
   Execute(
       "UPDATE PATIENTSTUDY SET PATLOCDESC = 'Ward 9', PATLOCROOMDESC = 'Room a',"
       " INSTITUTIONNAME = 'West Side' WHERE INTERNALSTUDYID = 2");
   for (const char* criteria :
        {R"({"Location": "ward 9"})", R"({"Location": "WARD 9"})", R"({"Location": "%d 9"})",
         R"({"Room": "room A"})", R"({"InstitutionName": "west s"})",
+        R"({"InstitutionName": "north e"})",
         R"({"InstitutionName": "WEST side", "DoExactMatch": true})"}) {
     EXPECT_EQ(Search(Request(criteria)), Found{2}) << criteria;
   }
