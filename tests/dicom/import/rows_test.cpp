@@ -600,6 +600,16 @@ TEST_F(ImportRowsTest, DatesThatAreNoDaysStayInTheObject) {
   }
 }
 
+TEST_F(ImportRowsTest, DocumentsOfProgramsWithoutABirthDateChangeNone) {
+  for (const char* stored : {"-", "1970-01-31 00:00"}) {
+    auto document = MakeObject(1);
+    document->PatientAttribute.PatientsBirthDate = "18991230";
+    Import(*document, {.process_all = true});
+    EXPECT_EQ(Rows("SELECT BIRTHDATE FROM PATIENTMODULE"), stored);
+    Import(*MakeObject(2), {.process_all = true});
+  }
+}
+
 TEST_F(ImportRowsTest, LastDayOfAllRefusesNoImage) {
   auto object = MakeObject(1);
   auto& instance = object->SeriesObjectAttribute;
