@@ -114,12 +114,12 @@ void TZRPSAttribute::AddNewImageReferences(std::span<const TImageReferenceInfo> 
 }
 
 void TZRPSAttribute::AddImageReferences(std::span<DcmItem* const> images, std::uint32_t frame) {
-  const auto own = image_ ? ShuttersOf(*image_->DicomInfo().Dataset()) : quennic::Shutters();
-  const bool has_own = own != quennic::Shutters();
+  State();  // finds the shutter that its image came with
+  const auto own = image_shutters_;
   EditForGood([&](quennic::TPresentationState& state) {
     for (DcmItem* image : images) {
       // The edges of one X-ray would hide what matters on another.
-      if (has_own && state.shutters == own && ShuttersOf(*image) != own) state.shutters = {};
+      if (own && state.shutters == *own && ShuttersOf(*image) != *own) state.shutters = {};
       const auto text = [image](const ::DcmTagKey& tag) {
         OFString value;
         image->findAndGetOFString(tag, value);
@@ -135,7 +135,7 @@ void TZRPSAttribute::AddImageReferences(std::span<DcmItem* const> images, std::u
     }
   });
   // Pictures of these images show what is meant for all now.
-  OnChange.Fire(has_own ? PSChange::Objects : PSChange::Display);
+  OnChange.Fire(own ? PSChange::Objects : PSChange::Display);
 }
 
 void TZRPSAttribute::DeleteImageReference(TZRDicomImage& image) {
@@ -184,7 +184,11 @@ const std::shared_ptr<quennic::TPresentationState>& TZRPSAttribute::State() cons
 
 void TZRPSAttribute::Attach() const {
   if (!image_) return;
-  state_->attachImage(*image_->DicomInfo().Dataset(), static_cast<std::uint32_t>(frame_ + 1));
+  DcmItem& dataset = *image_->DicomInfo().Dataset();
+  state_->attachImage(dataset, static_cast<std::uint32_t>(frame_ + 1));
+  if (state_->shutters != quennic::Shutters() && state_->shutters == ShuttersOf(dataset)) {
+    image_shutters_ = std::make_shared<quennic::Shutters>(state_->shutters);
+  }
   // A state that doesn't tell leaves the image as it is, and has to tell once it is written.
   if (!unwritten_ && !TagExists(kPresentationLUT) && !TagExists(kPresentationLUTShape)) {
     using Type = quennic::DVPSPresentationLUT::Type;

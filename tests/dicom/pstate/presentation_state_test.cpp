@@ -255,6 +255,7 @@ TEST_F(PresentationStateTest, TheShutterOfOneXRayHidesNoOther) {
     state.AddNewImageReference(*alike, 0);
     EXPECT_TRUE(has_shutter());
     if (has_user_set_it) state.SetRectShutter({5, 5, 60, 60});
+    state.AttachImage(other, 0);  // as a viewer may do first
     state.AddNewImageReference(*other, 0);
     EXPECT_EQ(has_shutter(), has_user_set_it);
   }
