@@ -9,7 +9,6 @@
 #include <string>
 
 #include "contract/cache_distribution_service.h"
-#include "data/dicomtypes/person_name.h"
 #include "foundation/config/config_main.h"
 #include "foundation/config/system_settings.h"
 #include "foundation/text.h"
@@ -17,8 +16,8 @@
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
 #include "services/base/batch_save.h"
-#include "services/base/text_search.h"
 #include "services/settings/visible_stations.h"
+#include "services/users/physician_search.h"
 
 namespace station {
 namespace {
@@ -46,25 +45,6 @@ constexpr SqlName kPhysicians = R"(
     FROM USERLIST U JOIN ROLELIST R ON R.ROLEID = U.ROLEID)";
 constexpr SqlName kReading = "R.ISREADINGPHYSICIAN";
 constexpr SqlName kReferring = "R.ISREFERRINGPHYSICIAN";
-
-// A single word may be any of the names.
-Sql HasName(const TZRDicomName& name) {
-  const auto begins = [](SqlName column, const std::string& part) {
-    return SearchName({"U.%s", column}, part, Accents::Ignored);
-  };
-  TSQLSubCriteria named;
-  if (name.GivenName.empty() && name.MiddleName.empty()) {
-    for (const SqlName column :
-         {SqlName("LASTNAME"), SqlName("FIRSTNAME"), SqlName("MIDDLENAME")}) {
-      named.AddOptionalCriteria(begins(column, name.FamilyName));
-    }
-  } else {
-    named.AddCriteria(begins("LASTNAME", name.FamilyName));
-    named.AddCriteria(begins("FIRSTNAME", name.GivenName));
-    named.AddCriteria(begins("MIDDLENAME", name.MiddleName));
-  }
-  return named.SQLSubCriteria();
-}
 
 TDateTime WholeSeconds(TDateTime time) {
   constexpr double kSecondsPerDay = 86400;
@@ -293,7 +273,7 @@ class TRoutingRuleService : public TZRSecureRemoteADODataModule, public IRouting
   }
 
   TRISPhysicianSummaryInfoList FindPhysicians(SqlName right, const std::string& text) {
-    const Sql named = HasName(TZRDicomName::FromFullName(text));
+    const Sql named = IsNamed(text);
     TRISPhysicianSummaryInfoList found;
     if (!named.empty()) found = Physicians(right, named);
     return found.empty() ? Physicians(right, {"U.ID STARTS WITH ?", text}) : found;

@@ -49,27 +49,6 @@ Sql HasRole(TStudyPlayerType role) {
   }
 }
 
-// One word may be any of the names.
-Sql IsNamed(const std::string& text) {
-  const TZRDicomName name = TZRDicomName::FromFullName(text);
-  const struct {
-    SqlName column;
-    const std::string& part;
-  } parts[] = {{"U.LASTNAME", name.FamilyName},
-               {"U.FIRSTNAME", name.GivenName},
-               {"U.MIDDLENAME", name.MiddleName}};
-  const bool is_word = name.GivenName.empty() && name.MiddleName.empty();
-  TSQLSubCriteria named;
-  for (const auto& [column, part] : parts) {
-    if (is_word && !name.FamilyName.empty()) {
-      named.AddOptionalCriteria(SearchName({"%s", column}, name.FamilyName, Accents::Ignored));
-    } else {
-      named.AddCriteria(SearchName({"%s", column}, part, Accents::Ignored));
-    }
-  }
-  return named.SQLSubCriteria();
-}
-
 Sql BelongsTo(DbClient& db, const StringArray& facilities, bool also_without) {
   if (facilities.empty()) return {};
   const std::vector<std::string> names = PresentFacilities(db, facilities);
@@ -114,6 +93,26 @@ TRISPhysicianSummaryInfoList Nobody() {
 }
 
 }  // namespace
+
+Sql IsNamed(const std::string& text) {
+  const TZRDicomName name = TZRDicomName::FromFullName(text);
+  const struct {
+    SqlName column;
+    const std::string& part;
+  } parts[] = {{"U.LASTNAME", name.FamilyName},
+               {"U.FIRSTNAME", name.GivenName},
+               {"U.MIDDLENAME", name.MiddleName}};
+  const bool is_word = name.GivenName.empty() && name.MiddleName.empty();
+  TSQLSubCriteria named;
+  for (const auto& [column, part] : parts) {
+    if (is_word && !name.FamilyName.empty()) {
+      named.AddOptionalCriteria(SearchName({"%s", column}, name.FamilyName, Accents::Ignored));
+    } else {
+      named.AddCriteria(SearchName({"%s", column}, part, Accents::Ignored));
+    }
+  }
+  return named.SQLSubCriteria();
+}
 
 TRISPhysicianSummaryInfoList FindPhysicians(DbClient& db, const PhysicianSearch& wanted) {
   const std::string text = Trim(wanted.text);

@@ -22,6 +22,10 @@ struct PhysicianSearch {
 };
 TRISPhysicianSummaryInfoList FindPhysicians(DbClient& db, const PhysicianSearch& wanted);
 
+// A condition on USERLIST U: whether the names of a user begin like "Smith", "Smith^Jo" or "Smith,
+// Jo". One word may be any of the names. Empty without a name.
+Sql IsNamed(const std::string& text);
+
 // Returns physicians who may have ordered a laboratory test: those who read or perform studies and
 // have that name or number, also if they have left since. An empty text finds all of them.
 TRISPhysicianSummaryInfoList FindOrderingPhysicians(DbClient& db, const std::string& text);
