@@ -753,6 +753,13 @@ BEGIN
      WHERE LASTNAME COLLATE UNICODE_CI_AI = NEW.LASTNAME
        AND COALESCE(FIRSTNAME, '') COLLATE UNICODE_CI_AI = COALESCE(NEW.FIRSTNAME, '')
       INTO BEARERS, BEARER, SAMEUSER;
+    -- Devices' "Drs. House, Wilson" is read as a last and a first name, but may be a practice.
+    IF (BEARERS = 0 AND NEW.FIRSTNAME > '') THEN
+      SELECT COUNT(*), MIN(USERID), MIN(IIF(USERID = OLD.USERID, USERID, NULL)) FROM USERLIST
+       WHERE LASTNAME COLLATE UNICODE_CI_AI =
+             NEW.LASTNAME || ', ' || NEW.FIRSTNAME || COALESCE(', ' || NEW.MIDDLENAME, '')
+         AND COALESCE(FIRSTNAME, '') = ''
+        INTO BEARERS, BEARER, SAMEUSER;
     IF (BEARERS = 0) THEN
       -- The first administrator begins with the account's name alone, which others use at their devices, too.
       SELECT COUNT(DISTINCT F.USERID), MIN(F.USERID), MIN(IIF(F.USERID = OLD.USERID, F.USERID, NULL))

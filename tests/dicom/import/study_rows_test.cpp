@@ -262,6 +262,16 @@ TEST_F(ImportStudyRowsTest, APhysicianReplacesAllOfAnotherAndIsNoConsultantBesid
   EXPECT_EQ(Rows(kPeople), "0 Cuddy Lisa; 1 WILSON GREGORY; 5 Foreman Eric");
 }
 
+TEST_F(ImportStudyRowsTest, AnExamBelongsToThePracticeThatItsDeviceNames) {
+  DbStatement(connection_, "UPDATE USERLIST SET LASTNAME = 'Drs. House, Wilson' WHERE USERID = 1")
+      .Execute();
+  auto object = MakeObject(1);
+  object->StudyAttribute.ReferringPhysicianName = "Drs. House, Wilson";
+  Import(*object);
+  EXPECT_EQ(Rows("SELECT USERID FROM STUDYPLAYERLIST WHERE PLAYERTYPE = 1"), "1");
+  EXPECT_EQ(object->StudyAttribute.ReferringPhysicianName(), "Drs. House, Wilson");
+}
+
 TEST_F(ImportStudyRowsTest, ImagesMeanThePracticesOwnProcedureInAnyCase) {
   DbStatement(connection_,
               "INSERT INTO PROCCODES (PROCCODENAME, ISCRITICAL) VALUES ('Ct-Head', 'Y')")
