@@ -58,10 +58,12 @@ bool SetPresetWindow(DbConnection& connection, const std::string& preset, TZRDic
 }
 
 bool SetFoundWindow(TZRDicomImage& image) {
-  const auto frame = ReadImageFrame(image, 0);
+  // The first frame of a film may show hardly anything yet: no tracer, or the air above a head.
+  const int middle = image.ImageAttribute.NumberOfFrames() / 2;
+  const auto frame = ReadImageFrame(image, middle);
   if (frame->SamplesPerPixel > 1) return false;
   const auto window = FindAutoWindow(*frame, image.SeriesAttribute.Modality(),
-                                     DefaultPresentation(image, 0).Inverse,
+                                     DefaultPresentation(image, middle).Inverse,
                                      Configuration().System().ProcessMGSpecific.GetValue());
   if (window) SetWindow(image.ImageAttribute, *window);
   return window.has_value();

@@ -776,6 +776,17 @@ TEST_F(ReceiveTest, ImagesOpenInTheWindowThatTheirSenderShallHave) {
   const auto dose = CTImage{.InstanceNumber = 3}.Make();
   dose->DicomInfo().SetTagStr({0x0028, 0x1053}, "0.0002");
   EXPECT_LT(window_of(*dose).first, 1);
+
+  const auto film = CTImage{.InstanceNumber = 4}.Make();
+  film->SeriesAttribute.Modality = "NM";
+  std::uint16_t frame = 0;
+  for (const std::uint16_t most : {2, 300, 200}) {
+    std::vector<std::uint16_t> counts(64 * 64);
+    counts[0] = most;
+    DCMSetImagePixel(film->Handle(), ++frame, 1, "MONOCHROME2", 64, 64, 16, 16, 15, 0, 1, 0,
+                     counts.data(), counts.size() * sizeof counts[0], nullptr, 75, 30, false);
+  }
+  EXPECT_EQ(window_of(*film), std::pair(300.0, 150.0)) << "not that of noise before the tracer";
 }
 
 TEST_F(ReceiveTest, AFilterWithoutAKernelLeavesTheImageAsItIs) {
