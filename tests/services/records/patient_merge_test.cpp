@@ -299,11 +299,19 @@ TEST_F(PatientMergeTest, AChildWithImagesGetsTheGuarantorWhomTheDeskHasEntered) 
   CTImage image;
   image.PatientID = "SCANNED";
   Import(image, "A1");
-  AddPatient("DESK", {{"GUARANTORRELATION", "MOTHER"}, {"GUARGIVENNAME", "Rita"}});
-  Merge("DESK", "SCANNED");
-  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTMODULE WHERE GUARANTORRELATION = 'MOTHER'"
-                   " AND GUARGIVENNAME = 'Rita' AND GUARFAMILYNAME IS NULL"),
-            1);
+  for (const std::string registration : {"DESK", "WARD"}) {
+    AddPatient(registration, {{"GUARANTORRELATION", "MOTHER"}, {"GUARGIVENNAME", registration}});
+    Merge(registration, "SCANNED");
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTMODULE WHERE GUARANTORRELATION = 'MOTHER'"
+                     " AND GUARGIVENNAME = '" +
+                     registration + "' AND GUARFAMILYNAME IS NULL"),
+              1);
+    // Somebody saves the form, which shows the child as its own.
+    Execute(
+        "UPDATE PATIENTMODULE SET HL7UPDATED = 'Y', GUARANTORRELATION = 'SELF',"
+        " GUARGIVENNAME = GIVENNAME, GUARFAMILYNAME = FAMILYNAME,"
+        " BIRTHDATE = DATEADD(-7 YEAR TO CURRENT_DATE)");
+  }
 }
 
 // There may be thousands.
