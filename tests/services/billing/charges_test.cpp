@@ -8,6 +8,7 @@
 #include "contract/patient_merge_service.h"
 #include "contract/patient_registration_info_service.h"
 #include "contract/patient_study_series_record_service.h"
+#include "contract/report_info_service.h"
 #include "contract/ris_fee_schedule_service.h"
 #include "contract/ris_study_info_service.h"
 #include "contract/system_utilization_service.h"
@@ -216,6 +217,34 @@ TEST_F(ChargesTest, PatientsAreChargedByTheInsurerOfTheirFirstLevel) {
   EXPECT_EQ(found.StudySourceInfoList[0].InsuranceCopays, "20.5\\15%");
   Execute("UPDATE INSURANCECOMPANY SET FEESCHEDULEID = IIF(COMPANYID = 9, 903, 904)");
   EXPECT_THAT(Charge().ErrorMessage, HasSubstr("Insurer"));
+}
+
+TEST_F(ChargesTest, TheInsurerOfTheDayCountsOnceAPatientHasChangedIt) {
+  Insert("FINANCIALTYPE", {{"FINANCIALTYPEID", 6}, {"FINANCIALTYPENAME", "PUBLIC"}});
+  Insert("INSURANCECOMPANY", {{"COMPANYID", 8}, {"COMPANYNAME", "Roll"}, {"FINANCIALTYPEID", 6}});
+  TInsuredCoverageInfo former, present, out;
+  former.InsuranceCompanyID = 9;
+  present.InsuranceCompanyID = 8;
+  former.CoverageLevelID = present.CoverageLevelID = 1;
+  former.ActiveCoverage = present.ActiveCoverage = "A";
+  former.EffectiveTo = EncodeDate(2024, 12, 31);
+  present.EffectiveFrom = EncodeDate(2025, 1, 1);
+  ASSERT_EQ(coverages_.AddInsuredCoverage(7, former, "", "", out).ErrorMessage, "");
+  ASSERT_EQ(coverages_.AddInsuredCoverage(7, present, "", "", out).ErrorMessage, "");
+  EXPECT_EQ(Number("SELECT FINANCIALTYPEID FROM PATIENTMODULE"), 6);
+  Execute("UPDATE INSURANCECOMPANY SET FEESCHEDULEID = IIF(COMPANYID = 9, 903, 904)");
+  const struct {
+    const char *day, *insurer, *schedule;
+  } cases[] = {{"'2024-12-31 18:00'", "Rock", "Insurer"},
+               {"'2025-01-01 08:00'", "Roll", "Default"},
+               {"NULL", "Roll", "Default"}};
+  for (const auto& c : cases) {
+    Execute(std::string("UPDATE PATIENTSTUDY SET STUDYDATETIME = ") + c.day);
+    TReportInfo header;
+    CoReportInfoService(admin_).GetHeaderInfo(Uid(1), header);
+    EXPECT_EQ(header.PrimaryInsuranceCompanyName, c.insurer) << c.day;
+    EXPECT_THAT(Charge().ErrorMessage, HasSubstr(c.schedule)) << c.day;
+  }
 }
 
 TEST_F(ChargesTest, ALevelHasItsKeyAndItsNameWhicheverAFormChanges) {
