@@ -2,7 +2,6 @@
 
 #include "contract/contact_info_service.h"
 #include "contract/employer_info_service.h"
-#include "foundation/text.h"
 #include "host/exceptions.h"
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
@@ -40,9 +39,8 @@ class TEmployerInfoService : public TZRSecureRemoteADODataModule, public IEmploy
   TEmployerNameArray FindEmployers(const std::string& ASearchCriteria) override {
     return Rows<TEmployerNameArray>(*this,
                                     {"SELECT EMPLOYERNAME AS NAME, EMPLOYERID AS ID FROM EMPLOYER"
-                                     " WHERE UPPER(EMPLOYERNAME) STARTING WITH ?"
-                                     " ORDER BY EMPLOYERNAME",
-                                     ZRUpperCase(ASearchCriteria)});
+                                     " WHERE EMPLOYERNAME STARTING WITH ? ORDER BY EMPLOYERNAME",
+                                     ASearchCriteria});
   }
 
   TDBPostResultInfo UpdateEmployer(const TEmployerInfo& AEmployerInfo) override {

@@ -1,9 +1,8 @@
 #include "services/users/user_directory.h"
 
-#include "foundation/text.h"
+#include "data/dicomtypes/person_name.h"
 #include "services/base/person.h"
 #include "services/base/rows.h"
-#include "services/users/physician_search.h"
 
 namespace station {
 namespace {
@@ -37,13 +36,27 @@ TUserSummaryList Summaries(DbClient& db, SqlName details, const Sql& condition, 
   return users;
 }
 
+Sql HasName(const TZRDicomName& name) {
+  if (name.GivenName.empty()) {
+    return {"U.LASTNAME STARTS WITH ? OR U.FIRSTNAME STARTS WITH ?", name.FamilyName,
+            name.FamilyName};
+  }
+  if (name.MiddleName.empty()) {
+    return {"U.LASTNAME STARTS WITH ? AND U.FIRSTNAME STARTS WITH ?", name.FamilyName,
+            name.GivenName};
+  }
+  return {"U.LASTNAME STARTS WITH ? AND U.FIRSTNAME = ? AND U.MIDDLENAME STARTS WITH ?",
+          name.FamilyName, name.GivenName, name.MiddleName};
+}
+
 }  // namespace
 
 TUserSummaryList FindUsers(DbClient& db, const std::string& text) {
+  const TZRDicomName name = TZRDicomName::FromFullName(text);
   TSQLSubCriteria found;
-  if (const Sql named = IsNamed(text); !named.empty()) {
-    found.AddOptionalCriteria(named);
-    found.AddOptionalCriteria({"UPPER(U.USERNAME) STARTING WITH ?", ZRUpperCase(text)});
+  if (!name.FamilyName.empty()) {
+    found.AddOptionalCriteria(HasName(name));
+    found.AddOptionalCriteria({"U.USERNAME STARTS WITH ?", text});
   }
   TSQLSubCriteria condition;
   condition.AddCriteria(found.SQLSubCriteria());

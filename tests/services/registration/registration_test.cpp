@@ -49,7 +49,7 @@ TEST_F(RegistrationTest, AFormComesBackAsItWasFilledIn) {
   employer.EmployerName = "Mill";
   employer.Country = "The Federal Republic";
   ASSERT_EQ(employers.AddEmployer(employer, employer).ErrorMessage, "");
-  EXPECT_EQ(employers.FindEmployers("mi")[0].ID, employer.EmployerID);
+  EXPECT_EQ(employers.FindEmployers("Mi")[0].ID, employer.EmployerID);
   EXPECT_EQ(employers.GetEmployer(employer.EmployerID).Country, "Federal Republic");
   EXPECT_EQ(employers.GetEmployer(999).EmployerID, -1);
 

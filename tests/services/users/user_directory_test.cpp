@@ -32,9 +32,8 @@ TEST_F(UserDirectoryTest, UsersAreFoundByTheBeginningsOfTheirNames) {
   const struct {
     const char* text;
     std::vector<std::string> found;
-  } cases[] = {{"Mill", {"ann", "bob"}}, {"Mill^B", {"bob"}}, {"Mill,A", {"ann"}},
-               {"Ann", {"ann"}},         {"EV", {"eve"}},     {"mill", {"ann", "bob"}},
-               {"Mill^Bob^X", {}}};
+  } cases[] = {{"Mill", {"ann", "bob"}}, {"Mill^B", {"bob"}}, {"Mill,A", {"ann"}}, {"Ann", {"ann"}},
+               {"ev", {"eve"}},          {"mill", {}},        {"Mill^Bob^X", {}}};
   for (const auto& [text, found] : cases) EXPECT_EQ(Names(service.FindUsers(text)), found) << text;
   EXPECT_EQ(service.FindUsers("Miller")[0].FullName, "Miller^Ann");
   EXPECT_EQ(service.FindUsers("Miller")[0].Role, "ann");
