@@ -629,6 +629,29 @@ TEST_F(FacilityTest, NewRoomsFollowTheirNewDepartment) {
   EXPECT_THAT(refused_rooms, SizeIs(1));
 }
 
+TEST_F(FacilityTest, ADepartmentMovesToAnotherFacilityWithItsRooms) {
+  const TFacilityInfo east = Add("EAST");
+  TFacilityInfo west;
+  west.FacilityName = "WEST";
+  ASSERT_EQ(facilities_.AddFacility(west, west).ErrorMessage, "");
+  CoRISFacilityInfoService places(admin_);
+  TRISDepartmentList departments = places.GetAllDepartments(east.InternalFacilityID);
+  departments[0].InternalFacilityID = west.InternalFacilityID;
+  TRISDepartmentList saved, refused;
+  TRoomList rooms;
+  IntArray keys;
+  ASSERT_EQ(places
+                .PostDepartmentsAndRooms(departments, {}, saved, refused, keys, {}, {}, rooms,
+                                         rooms, keys)
+                .ErrorMessage,
+            "");
+  west = facilities_.GetFacility(west.InternalFacilityID);
+  ASSERT_EQ(facilities_.UpdateFacility(west, true, false).ErrorMessage, "");
+  west = facilities_.GetFacility(west.InternalFacilityID);
+  EXPECT_THAT(west.DepartmentList[0].RoomList, SizeIs(2));
+  EXPECT_THAT(west.ResourceInfoList, SizeIs(1));
+}
+
 TEST_F(FacilityTest, RoomsLeaveADepartmentThatGoes) {
   const TFacilityInfo east = Add("EAST");
   const int former = east.DepartmentList[0].InternalDepartmentID;
