@@ -515,6 +515,8 @@ TEST_F(StudyFormTest, AVisitMovesWithItsLastExamOfTheDay) {
   };
   EXPECT_EQ(moved_to(exams[0], 7), 0) << "the other one is still today";
   EXPECT_EQ(moved_to(exams[1], 7), 7);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTVISIT WHERE ISCORRECTED = 'Y'"), 0)
+      << "the weight that a device measures still counts";
   exams[0] = forms_.GetStudyInfo(exams[0].StudyInstanceUID);
   exams[0].PatientVisitInfo->VisitNumber = "ADM7";
   ASSERT_EQ(Post(forms_, exams[0]).ErrorMessage, "");
