@@ -58,10 +58,10 @@ bool SetPresetWindow(DbConnection& connection, const std::string& preset, TZRDic
 }
 
 bool SetFoundWindow(TZRDicomImage& image) {
+  if (image.ImageAttribute.SamplesPerPixel() > 1) return false;
   // The first frame of a film may show hardly anything yet: no tracer, or the air above a head.
   const int middle = image.ImageAttribute.NumberOfFrames() / 2;
   const auto frame = ReadImageFrame(image, middle);
-  if (frame->SamplesPerPixel > 1) return false;
   const auto window = FindAutoWindow(*frame, image.SeriesAttribute.Modality(),
                                      DefaultPresentation(image, middle).Inverse,
                                      Configuration().System().ProcessMGSpecific.GetValue());
