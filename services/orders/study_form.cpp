@@ -192,12 +192,12 @@ void MoveVisit(DbClient& db, Study& study, const Study& stored, const StudyEdito
     return;
   }
   const bool follows =
-      Value<int>(
-          db, {"SELECT 1 FROM PATIENTVISIT V JOIN PATIENTSTUDY S USING (INTERNALVISITID)"
-               " WHERE INTERNALVISITID = ? AND NOT HAS_OWN_NUMBER(INTERNALVISITID, V.VISITNUMBER)"
-               " AND CAST(S.STUDYDATETIME AS DATE) = CAST(V.VISITDATETIME AS DATE)"
-               " HAVING MAX(S.INTERNALSTUDYID) = ? AND COUNT(*) = 1",
-               former.InternalVisitID, stored.InternalStudyID})
+      Value<int>(db, {"SELECT 1 FROM PATIENTVISIT V JOIN PATIENTSTUDY S USING (INTERNALVISITID)"
+                      " WHERE S.INTERNALPATIENTID = ? AND V.INTERNALVISITID = ?"
+                      " AND NOT HAS_OWN_NUMBER(V.INTERNALVISITID, V.VISITNUMBER)"
+                      " AND CAST(S.STUDYDATETIME AS DATE) = CAST(V.VISITDATETIME AS DATE)"
+                      " HAVING MAX(S.INTERNALSTUDYID) = ? AND COUNT(*) = 1",
+                      stored.InternalPatientID, former.InternalVisitID, stored.InternalStudyID})
           .has_value();
   if (!follows) return;
   Execute(db, {"UPDATE PATIENTVISIT SET VISITDATETIME = ?, CHANGEDBYSESSION = ?,"
