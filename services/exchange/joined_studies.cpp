@@ -10,10 +10,14 @@ namespace {
 
 constexpr DcmTagKey kUID{0x0040, 0xA124};
 
+// None that another study has by now: an order that was merged by mistake may have come again.
 StringArray UIDsOfStudy(DbClient& db, const std::string& series) {
   return Column<StringArray>(
       db, {"SELECT DISTINCT H.STUDYINSTANCEUID FROM GENERALSERIES G JOIN STUDYUIDHISTORY H"
-           " ON H.INTERNALSTUDYID = G.INTERNALSTUDYID WHERE G.SERIESINSTANCEUID = ?",
+           " ON H.INTERNALSTUDYID = G.INTERNALSTUDYID WHERE G.SERIESINSTANCEUID = ?"
+           " AND NOT EXISTS(SELECT 1 FROM PATIENTSTUDY S"
+           " WHERE S.STUDYINSTANCEUID = H.STUDYINSTANCEUID"
+           " AND S.INTERNALSTUDYID <> H.INTERNALSTUDYID)",
            series});
 }
 

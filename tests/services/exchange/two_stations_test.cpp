@@ -594,9 +594,31 @@ TEST_F(TwoStationsTest, AnOrderWaitsOrIsToBeReadAtBothWhenItsImagesAreMovedOrMer
   }
   first_.Stop(SIGTERM);
   second_.Stop(SIGTERM);
-  EXPECT_EQ(second_.Read("SELECT STUDYINSTANCEUID, PATIENTID, STATUSORDER FROM PATIENTSTUDY"
-                         " ORDER BY STUDYINSTANCEUID"),
-            "1.2.1 P2 120; 1.2.2 P1 20");
+  const char* exams =
+      "SELECT STUDYINSTANCEUID, PATIENTID, STATUSORDER FROM PATIENTSTUDY ORDER BY STUDYINSTANCEUID";
+  EXPECT_EQ(second_.Read(exams), "1.2.1 P2 120; 1.2.2 P1 20");
+
+  // The last one was a mistake, and its order comes again.
+  for (ServedStation* station : {&first_, &second_}) {
+    station->Change(
+        "INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, PATIENTID, ISSUEROFPATIENTID, STATUSORDER)"
+        " VALUES ('1.2.5', 'P1', 'HOSPITAL', 20)");
+    station->Start();
+  }
+  EXPECT_TRUE(first_.Ask<CoPatientStudySeriesRecordService>([](auto& records) {
+    const int key = records.GetSeriesRecordWithSeriesUID("1.2.1.1")->InternalStudyID;
+    TStudyRecord study = *records.GetDetailedStudyRecordWithInternalStudyID(key);
+    study.StudyDescription = "Chest";
+    records.SaveAndReturnUpdatedStudyRecord(study, 1, "");
+    return true;
+  }));
+  Settle();
+  first_.Stop(SIGTERM);
+  second_.Stop(SIGTERM);
+  EXPECT_EQ(second_.Read(exams), "1.2.1 P2 120; 1.2.2 P1 20; 1.2.5 P1 20");
+  EXPECT_EQ(
+      second_.Read("SELECT STUDYDESCRIPTION FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = '1.2.1'"),
+      "Chest");
 }
 
 // Messages have told both of the orders. The first one's users merge two people by mistake, and
