@@ -14,7 +14,6 @@ CREATE TABLE MERGEDROWS (
   MERGEDISSUEROFPATIENTID VARCHAR(64)
 );
 CREATE INDEX MERGEDROWS_ROW ON MERGEDROWS (ROWKEY);
-CREATE INDEX MERGEDROWS_PATIENTID ON MERGEDROWS (PATIENTID);
 -- Forms write all allergies anew, so these are remembered by their names: for each patient who has one there
 -- is a row with TABLENAME 'ALLERGYNAME'. It has no PATIENTID where the patient is INTERNALPATIENTID.
 -- So it is with medications and races, and with rows of other tables that say the same and became one.

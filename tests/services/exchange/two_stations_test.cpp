@@ -624,19 +624,21 @@ TEST_F(TwoStationsTest, AnOrderWaitsOrIsToBeReadAtBothWhenItsImagesAreMovedOrMer
 // Messages have told both of the orders. The first one's users merge two people by mistake, and
 // part them again.
 TEST_F(TwoStationsTest, ExamsOfThoseWhoWereMergedByMistakeGoToTheRightOneAtBoth) {
-  const auto store = [&](const std::string& study, bool is_first) {
-    Store(first_, {.PatientID = is_first ? "P1" : "P2",
-                   .PatientsName = is_first ? "Adams^Ann" : "Baker^Ben",
-                   .StudyInstanceUID = study,
-                   .SeriesInstanceUID = study + ".1"});
-    Settle();
+  const auto store = [&](ServedStation& station, const std::string& study, bool is_first) {
+    Store(station, {.PatientID = is_first ? "P1" : "P2",
+                    .PatientsName = is_first ? "Adams^Ann" : "Baker^Ben",
+                    .StudyInstanceUID = study,
+                    .SeriesInstanceUID = study + ".1"});
   };
   const auto expect = [&](const std::string& owners) {
+    Settle();
     first_.Stop(SIGTERM);
     second_.Stop(SIGTERM);
-    const char* studies = "SELECT STUDYINSTANCEUID, PATIENTID FROM PATIENTSTUDY ORDER BY 1";
-    EXPECT_EQ(first_.Read(studies), owners);
-    EXPECT_EQ(second_.Read(studies), owners);
+    const char* series =
+        "SELECT COALESCE(G.SERIESINSTANCEUID, S.STUDYINSTANCEUID), S.PATIENTID FROM PATIENTSTUDY S"
+        " LEFT JOIN GENERALSERIES G ON G.INTERNALSTUDYID = S.INTERNALSTUDYID ORDER BY 1";
+    EXPECT_EQ(first_.Read(series), owners);
+    EXPECT_EQ(second_.Read(series), owners);
   };
   for (ServedStation* station : {&first_, &second_}) {
     station->Change(Register("P1", "ANN", "ADAMS"));
@@ -651,16 +653,29 @@ TEST_F(TwoStationsTest, ExamsOfThoseWhoWereMergedByMistakeGoToTheRightOneAtBoth)
   first_.Change(Merge("P1", "P2"));
   first_.Start();
   second_.Start();
-  store("1.2.1", false);
-  expect("1.2.1 P2; 1.2.2 P2");
+  store(second_, "1.2.1", false);  // where that is the other one's order
+  store(first_, "1.2.1", false);
+  expect("1.2.1.1 P2; 1.2.2 P2");
 
   first_.Change(Register("P1", "ANN", "ADAMS"));
   first_.Change(Give("1.2.2", "P1"));
   first_.Start();
   second_.Start();
-  store("1.2.2", true);
-  store("1.2.3", true);
-  expect("1.2.1 P2; 1.2.2 P1; 1.2.3 P1");
+  store(first_, "1.2.2", true);
+  Settle();
+  store(first_, "1.2.3", true);
+  expect("1.2.1.1 P2; 1.2.2.1 P1; 1.2.3.1 P1");
+
+  // What users decide stands also where the images come later.
+  first_.Change(Give("1.2.1", "P1"));
+  second_.Start();
+  store(second_, "1.2.4", true);
+  second_.Stop(SIGTERM);
+  second_.Change(Give("1.2.4", "P2"));
+  first_.Start();
+  store(first_, "1.2.4", true);
+  second_.Start();
+  expect("1.2.1.1 P1; 1.2.2.1 P1; 1.2.3.1 P1; 1.2.4.1 P2");
 }
 
 // The other one reads the exams one by one. Lists show what lies in the first exam of a group.
