@@ -650,11 +650,19 @@ TEST_F(TwoStationsTest, ExamsOfThoseWhoWereMergedByMistakeGoToTheRightOneAtBoth)
           study + "', 'P1', 'HOSPITAL', 20)");
     }
   }
+  // Its device sends it to both, which hear of each other later.
+  const auto store_at_both = [&](const std::string& study, bool is_first,
+                                 const std::string& correction = {}) {
+    second_.Start();
+    store(second_, study, is_first);
+    second_.Stop(SIGTERM);
+    if (!correction.empty()) second_.Change(correction);
+    first_.Start();
+    store(first_, study, is_first);
+    second_.Start();
+  };
   first_.Change(Merge("P1", "P2"));
-  first_.Start();
-  second_.Start();
-  store(second_, "1.2.1", false);  // where that is the other one's order
-  store(first_, "1.2.1", false);
+  store_at_both("1.2.1", false);
   expect("1.2.1.1 P2; 1.2.2 P2");
 
   first_.Change(Register("P1", "ANN", "ADAMS"));
@@ -668,13 +676,7 @@ TEST_F(TwoStationsTest, ExamsOfThoseWhoWereMergedByMistakeGoToTheRightOneAtBoth)
 
   // What users decide stands also where the images come later.
   first_.Change(Give("1.2.1", "P1"));
-  second_.Start();
-  store(second_, "1.2.4", true);
-  second_.Stop(SIGTERM);
-  second_.Change(Give("1.2.4", "P2"));
-  first_.Start();
-  store(first_, "1.2.4", true);
-  second_.Start();
+  store_at_both("1.2.4", true, Give("1.2.4", "P2"));
   expect("1.2.1.1 P1; 1.2.2.1 P1; 1.2.3.1 P1; 1.2.4.1 P2");
 }
 
