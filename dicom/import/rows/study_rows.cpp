@@ -407,7 +407,9 @@ bool StudyStep::TakesClock(bool is_corrected) const {
   const bool is_same = made && !IsNewer(*made, stored) && !IsNewer(stored, *made);
   if (!HasImages(connection_, row_)) return is_corrected || (is_same && ShowsExam());
   const auto told = TryDicomDAAndTMToDateTime(study.StudyDate(), study.StudyTime());
-  return is_corrected && !is_same &&
+  // Pages that were scanned later often tell the exam's day only.
+  const bool tells_day_only = told && study.StudyTime().empty() && *told == DayNumber(stored);
+  return is_corrected && !is_same && !tells_day_only &&
          (arrival_.names_offset || (told && GetLocalUTCOffset(*told) == offset));
 }
 

@@ -834,6 +834,10 @@ TEST_F(ImportStudyRowsTest, AnExamKeepsItsTimeWhenAnObjectTellsTheDayOnly) {
   Import(*last);
   EXPECT_EQ(times(), "2020-01-31 10:15 2020-01-31 10:15");
   EXPECT_EQ(last->StudyAttribute.StudyTime(), "101500");
+  const auto scanned_elsewhere = image(4, "");
+  scanned_elsewhere->SeriesObjectAttribute.UTCOffset = "+0300";
+  Import(*scanned_elsewhere);
+  EXPECT_EQ(times(), "2020-01-31 10:15 2020-01-31 10:15");
 }
 
 // A database that is rebuilt from the files may find a drawing of the winter before the images.
