@@ -280,6 +280,17 @@ TEST_F(ImportStudyRowsTest, AnExamBelongsToThePracticeThatItsDeviceNames) {
   Import(*object);
   EXPECT_EQ(Rows("SELECT USERID FROM STUDYPLAYERLIST WHERE PLAYERTYPE = 1"), "1");
   EXPECT_EQ(object->StudyAttribute.ReferringPhysicianName(), "Drs. House, Wilson");
+
+  DbStatement(connection_, "UPDATE USERLIST SET LASTNAME = 'House Group' WHERE USERID = 1")
+      .Execute();
+  auto next = MakeObject(2);
+  next->StudyAttribute.StudyInstanceUID = "1.2.3.99";
+  next->SeriesAttribute.SeriesInstanceUID = "1.2.3.99.1";
+  next->StudyAttribute.AccessionNumber = "A99";
+  next->StudyAttribute.ReferringPhysicianName = "Drs. House, Wilson";
+  Import(*next);
+  EXPECT_EQ(Rows("SELECT USERID FROM STUDYPLAYERLIST WHERE PLAYERTYPE = 1"), "1; 1")
+      << "devices go on with the former name";
 }
 
 TEST_F(ImportStudyRowsTest, ImagesMeanThePracticesOwnProcedureInAnyCase) {
