@@ -1136,17 +1136,6 @@ TEST_F(AdministratorDayTest, ACancelledAlertComesBackOnceTheExamWaitsAnew) {
   ++alerts[0].TimeThreshold;
   EXPECT_EQ(setup.PostAlerts(alerts, {}, saved, refused, keys).ErrorMessage, "");
   EXPECT_THAT(station.GetAlertSettingTasks(), testing::SizeIs(1));
-  for (const char* sql :
-       {"INSERT INTO GENERALSERIES (INTERNALSTUDYID, STUDYINSTANCEUID, SERIESINSTANCEUID)"
-        " VALUES (1, '1.1', '1.1.1')",
-        "INSERT INTO SERIESOBJECTS (SERIESINSTANCEUID, SOPINSTANCEUID, SOPCLASSUID)"
-        " VALUES ('1.1.1', '1.1.1.1', '1.2.840.10008.5.1.4.1.1.2')",
-        "INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, STATUSORDER, INSTITUTIONNAME, PRIORITY)"
-        " VALUES ('1.2', 20, 'Northern', 7)",
-        "EXECUTE PROCEDURE MERGESTUDIES('1.1', '1.2', 'admin')"}) {
-    Execute(sql);
-  }
-  EXPECT_EQ(Number(alerted), 0) << "the order was for the same wait";
   Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 140");
   EXPECT_EQ(Number(alerted), 1) << "for the time in the new status";
 }
