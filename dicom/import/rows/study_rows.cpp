@@ -68,7 +68,6 @@ class StudyStep : public ImportStep {
   bool IsOrdered(const StudyStatus& status) const;
   bool IsMadeNow(const StudyStatus& status) const;
   bool IsAwaited(const StudyStatus& status) const;
-  bool IsDatedNow(const StudyStatus& status) const;
   bool IsPriorStudy() const;
   bool ShowsExam() const;
 
@@ -483,7 +482,7 @@ void StudyStep::ProcessStatus(Precedence precedence) {
     if (can_override && object_status > 0 && (arrival_.options.overwrite_status || is_forward)) {
       status.StatusOrder = object_status;
     }
-    if ((!is_awaited || IsDatedNow(before)) && IsPriorStudy()) {
+    if (!is_awaited && IsPriorStudy()) {
       (can_override ? status.StatusOrder : status.ExpectedStatusOrder) = prior;
     }
   }
@@ -594,14 +593,6 @@ bool StudyStep::IsAwaited(const StudyStatus& status) const {
   // Practices have statuses of their own in between.
   return IsOrdered(status) || (next >= settings.ArrivedStatusValue.GetValue() &&
                                next < settings.SignedStatusValue.GetValue());
-}
-
-// Whether nobody could tell the study's age when its first images came, nor has entered it.
-bool StudyStep::IsDatedNow(const StudyStatus& status) const {
-  return row_.IsStored() && found_.study->IsNull("STUDYDATETIME") &&
-         row_.AsString("ISCORRECTED") != "Y" &&
-         status.StatusOrder <= Configuration().System().StudyCompleteStatus.GetValue() &&
-         HasImages(connection_, row_) && !WasEntered(connection_, row_);
 }
 
 // An old study that arrives serves for comparison; nobody is to read it. One that is here stays

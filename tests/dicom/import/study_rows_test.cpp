@@ -162,16 +162,6 @@ TEST_F(ImportStudyRowsTest, OldStudyThatSomebodyWaitsForIsNoPriorOne) {
   }
 }
 
-TEST_F(ImportStudyRowsTest, AnOldStudyWhoseFirstImageHasNoDateIsAPriorOneOnceItsAgeIsKnown) {
-  const auto undated = MakeObject(1);
-  undated->StudyAttribute.StudyDate = "";
-  undated->StudyAttribute.StudyStatusID = "COMPLETED";
-  Import(*undated);
-  EXPECT_EQ(Status(), "120 -");
-  Import(*MakeNewerObject(2));
-  EXPECT_EQ(Status(), "210 -");
-}
-
 TEST_F(ImportStudyRowsTest, AnOldStudyStaysSignedWhenUsersDrawOnItOrCorrectIt) {
   Import(*MakeObject(1));
   DbStatement(connection_, "UPDATE PATIENTSTUDY SET STATUSORDER = 200").Execute();
