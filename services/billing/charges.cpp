@@ -68,7 +68,7 @@ Ref<TRISFeeScheduleInfo> FindSchedule(DbClient& db, int study) {
            " ORDER BY COVERS_STUDY(C.EFFECTIVESTARTDATE, C.EFFECTIVEENDDATE,"
            " COALESCE(T.STUDYDATETIME, CURRENT_TIMESTAMP)) DESC,"
            " IIF(C.COVERAGELEVELID > 0, C.COVERAGELEVELID, NULL) NULLS LAST,"
-           " C.INTERNALCOVERAGEID",
+           " C.EFFECTIVESTARTDATE DESC NULLS LAST, C.INTERNALCOVERAGEID",
            kScheduleColumns, study});
   if (found) return found;
   const std::string name = pays_himself ? settings.DefaultSelfPayFeeSchedule.GetValue()

@@ -81,7 +81,7 @@ void UpdateFinancialType(DbClient& db, int coverage, const std::string& user,
              " WHERE M.INTERNALPATIENTID = ? AND I.STATUS = 'A' AND C.FINANCIALTYPEID IS NOT NULL"
              " ORDER BY COVERS_STUDY(I.EFFECTIVESTARTDATE, I.EFFECTIVEENDDATE, CURRENT_TIMESTAMP)"
              " DESC, IIF(I.COVERAGELEVELID > 0, I.COVERAGELEVELID, NULL) NULLS LAST,"
-             " I.INTERNALCOVERAGEID",
+             " I.EFFECTIVESTARTDATE DESC NULLS LAST, I.INTERNALCOVERAGEID",
              patient});
     if (!type) continue;
     Execute(db, {"UPDATE PATIENTMODULE SET FINANCIALTYPEID = ?, LASTUPDATEUSER = ?,"

@@ -102,7 +102,7 @@ constexpr Player kPlayers[] = {
     {&TReportInfo::Transcriptionist, &TReportInfo::TranscriptionistInfo}};
 constexpr int kReading = 0, kReferring = 1, kTranscriptionist = 4;
 
-// A patient who has changed the insurer may have both on record.
+// Patients who have changed the insurer may have both on record, the former without an end.
 constexpr const char* kInsuranceSql = R"(
   SELECT FIRST 1 C.COMPANYNAME, I.INSUREDID, I.POLICYGROUP, I.COPAYAMOUNT, I.COPAYAMOUNTPERCENT,
          I.BIRTHDATE, I.FAMILYNAME, I.GIVENNAME, I.MIDDLENAME, '' AS NAMEPREFIX, '' AS NAMESUFFIX
@@ -113,7 +113,7 @@ constexpr const char* kInsuranceSql = R"(
    WHERE S.INTERNALSTUDYID = ? AND I.COVERAGELEVEL = ? AND I.STATUS = 'A'
    ORDER BY COVERS_STUDY(I.EFFECTIVESTARTDATE, I.EFFECTIVEENDDATE,
                          COALESCE(S.STUDYDATETIME, CURRENT_TIMESTAMP)) DESC,
-            I.INTERNALCOVERAGEID)";
+            I.EFFECTIVESTARTDATE DESC NULLS LAST, I.INTERNALCOVERAGEID)";
 
 class HeaderReader {
  public:

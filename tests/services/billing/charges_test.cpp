@@ -245,6 +245,8 @@ TEST_F(ChargesTest, TheInsurerOfTheDayCountsOnceAPatientHasChangedIt) {
     EXPECT_EQ(header.PrimaryInsuranceCompanyName, c.insurer) << c.day;
     EXPECT_THAT(Charge().ErrorMessage, HasSubstr(c.schedule)) << c.day;
   }
+  Execute("UPDATE INSURANCECOVERAGE SET EFFECTIVEENDDATE = NULL");
+  EXPECT_THAT(Charge().ErrorMessage, HasSubstr("Default")) << "nobody has closed the former one";
 }
 
 TEST_F(ChargesTest, ALevelHasItsKeyAndItsNameWhicheverAFormChanges) {
