@@ -53,6 +53,7 @@ struct DeclaredSetting {
   std::int32_t ValueType;               // as in its row; 0 for what tools don't show
   std::function<SettingValue()> Value;  // that holds now
   SettingBounds Bounds;
+  SettingValue Default;      // a few lie beyond their bounds
   std::string Section = {};  // of the configuration
 };
 

@@ -813,6 +813,16 @@ TEST_F(AdministratorDayTest, ChangedSettingsHoldAtOnceAndWithinTheirBounds) {
   EXPECT_EQ(ViewerConfiguration().System().MaxUserUpdateQueryRecords.GetValue(), 17);
   EXPECT_EQ(ViewerConfiguration().System().UserUpdateInterval.GetValue(), 30);
 
+  // A default that lies beyond the bounds can be had again.
+  TSystemConfigInfo tries = find("Replication Max Try Count");
+  for (const int value : {tries.MinValue, std::get<std::int32_t>(tries.Value)}) {
+    tries.Value = value;
+    changes = saved = refused = {};
+    changes.Add(tries);
+    settings.PostList("SYSTEM", changes, saved, refused, result);
+    EXPECT_THAT(refused, IsEmpty()) << value;
+  }
+
   constexpr int kNoType = 99;
   TSystemConfigInfo& unknown = changes.Add();
   unknown.Item = "Unknown";
