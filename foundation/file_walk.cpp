@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <string_view>
 #include <system_error>
+#include <utility>
+#include <vector>
 
 #include "foundation/files.h"
 #include "platform/fold_case.h"
@@ -26,10 +28,38 @@ bool IsHidden(const fs::directory_entry& entry) {
          });
 }
 
-bool IsFolder(const fs::directory_entry& entry) {
-  std::error_code unknown;
-  return !entry.is_symlink(unknown) && entry.is_directory(unknown);
+bool LiesIn(const fs::path& folder, const fs::path& path) {
+  return std::ranges::mismatch(folder, path).in1 == folder.end();
 }
+
+// The folders that one walk goes into, by their real paths: the first one, and those elsewhere that
+// links lead to. An archive may have outgrown its disk.
+class Walk {
+ public:
+  explicit Walk(const fs::path& first) : roots_{RealPath(first)} {}
+
+  // False for files, and for links to where the walk comes, or has come from, anyway.
+  bool Enters(const fs::directory_entry& entry) {
+    std::error_code unknown;
+    if (!entry.is_directory(unknown)) return false;
+    if (!entry.is_symlink(unknown)) return true;
+    fs::path target = RealPath(entry);
+    if (LiesIn(target, roots_.front()) ||
+        std::ranges::any_of(roots_, [&](const auto& root) { return LiesIn(root, target); })) {
+      return false;
+    }
+    roots_.push_back(std::move(target));
+    return true;
+  }
+
+ private:
+  static fs::path RealPath(const fs::path& folder) {
+    std::error_code unreadable;
+    return fs::canonical(folder, unreadable);
+  }
+
+  std::vector<fs::path> roots_;
+};
 
 bool IsFile(const fs::directory_entry& entry) {
   std::error_code error;
@@ -52,13 +82,36 @@ void ForEachEntry(const fs::path& folder, const char* walk, const FoundEntry& on
   if (const auto error = ReadEntries(folder, on_entry)) ThrowFolderError(walk, folder, error);
 }
 
-int ProcessFolder(const fs::path& folder, const FileProcessing& processing, bool is_first) {
+void FindFiles(Walk& walk, const fs::path& folder, const FoundEntry& on_found_file,
+               bool search_sub_folders) {
+  ForEachEntry(folder, "FindFiles", [&](const fs::directory_entry& entry) {
+    if (IsHidden(entry)) return;
+    if (walk.Enters(entry)) {
+      if (search_sub_folders) FindFiles(walk, entry.path(), on_found_file, true);
+    } else if (IsFile(entry)) {
+      on_found_file(entry);
+    }
+  });
+}
+
+void FindFolders(Walk& walk, const fs::path& folder, int depth, const FoundEntry& on_found_folder) {
+  ForEachEntry(folder, "FindSingleDepthFolders", [&](const fs::directory_entry& entry) {
+    if (IsHidden(entry) || !walk.Enters(entry)) return;
+    if (depth > 1)
+      FindFolders(walk, entry.path(), depth - 1, on_found_folder);
+    else
+      on_found_folder(entry);
+  });
+}
+
+int ProcessFolder(Walk& walk, const fs::path& folder, const FileProcessing& processing,
+                  bool is_first) {
   int errors = 0;
   const std::error_code error = ReadEntries(folder, [&](const fs::directory_entry& entry) {
     if (IsHidden(entry)) return;
-    if (IsFolder(entry)) {
+    if (walk.Enters(entry)) {
       if (processing.can_process_dir && !processing.can_process_dir(entry.path())) return;
-      const int folder_errors = ProcessFolder(entry.path(), processing, false);
+      const int folder_errors = ProcessFolder(walk, entry.path(), processing, false);
       if (processing.on_process_dir_completed)
         processing.on_process_dir_completed(entry.path(), folder_errors);
       errors += folder_errors;
@@ -77,14 +130,8 @@ int ProcessFolder(const fs::path& folder, const FileProcessing& processing, bool
 }  // namespace
 
 void FindFiles(const fs::path& folder, const FoundEntry& on_found_file, bool search_sub_folders) {
-  ForEachEntry(folder, "FindFiles", [&](const fs::directory_entry& entry) {
-    if (IsHidden(entry)) return;
-    if (IsFolder(entry)) {
-      if (search_sub_folders) FindFiles(entry.path(), on_found_file);
-    } else if (IsFile(entry)) {
-      on_found_file(entry);
-    }
-  });
+  Walk walk(folder);
+  FindFiles(walk, folder, on_found_file, search_sub_folders);
 }
 
 void FindSingleDepthFiles(const fs::path& folder, const FoundEntry& on_found_file,
@@ -97,18 +144,14 @@ void FindSingleDepthFiles(const fs::path& folder, const FoundEntry& on_found_fil
 }
 
 void FindSingleDepthFolders(const fs::path& folder, int depth, const FoundEntry& on_found_folder) {
-  ForEachEntry(folder, "FindSingleDepthFolders", [&](const fs::directory_entry& entry) {
-    if (IsHidden(entry) || !IsFolder(entry)) return;
-    if (depth > 1)
-      FindSingleDepthFolders(entry.path(), depth - 1, on_found_folder);
-    else
-      on_found_folder(entry);
-  });
+  Walk walk(folder);
+  FindFolders(walk, folder, depth, on_found_folder);
 }
 
 int ProcessFiles(const fs::path& folder, const FileProcessing& processing) {
   if (processing.can_process_dir && !processing.can_process_dir(folder)) return 0;
-  return ProcessFolder(folder, processing, true);
+  Walk walk(folder);
+  return ProcessFolder(walk, folder, processing, true);
 }
 
 }  // namespace station

@@ -8,9 +8,10 @@ namespace station {
 
 // Walks through folders, in the order in which the file system lists them. An empty folder name
 // means no folder; one that can't be read throws EZRDiskException. A callback ends the walk by
-// throwing. Links are followed to files, not to folders, so that no walk runs in circles; devices
-// and pipes are no files. A broken link and what can't be examined is taken for a file. Names that
-// begin with a dot are hidden, and so are the folders that systems keep for themselves on a disc.
+// throwing. Links are followed, but not back to folders that the walk comes to anyway, so that it
+// doesn't run in circles; devices and pipes are no files. A broken link and what can't be examined
+// is taken for a file. Names that begin with a dot are hidden, and so are the folders that systems
+// keep for themselves on a disc.
 
 using FoundEntry = std::function<void(const std::filesystem::directory_entry&)>;
 

@@ -25,6 +25,11 @@ class FileWalkTest : public testing::Test {
     WriteWholeFile(folder / ".trash/five");
     WriteWholeFile(folder / "$Recycle.Bin/S-1-5-21/six.dcm");
     fs::create_directory_symlink(folder.Path(), folder / "circle");
+    fs::create_directory_symlink(folder / "A/B", folder / "again");
+    // Moved to another disk, with a link back.
+    WriteWholeFile(other_disk / "D/seven");
+    fs::create_directory_symlink(other_disk / "D", folder / "A/D");
+    fs::create_directory_symlink(folder / "A", other_disk / "D/back");
     fs::create_symlink(folder / "one.dcm", folder / "A/link.dcm");
     fs::create_symlink(folder / "nowhere", folder / "A/broken");
     ::mkfifo((folder / "pipe").c_str(), 0600);
@@ -36,14 +41,14 @@ class FileWalkTest : public testing::Test {
     };
   }
 
-  TempFolder folder;
+  TempFolder folder, other_disk;
   std::vector<std::string> found;
 };
 
 TEST_F(FileWalkTest, FindsFilesAtEveryDepth) {
   FindFiles(folder.Path(), Collect());
   EXPECT_THAT(found, UnorderedElementsAre("one.dcm", "ZR2.TMP", "A/link.dcm", "A/broken",
-                                          "A/B/three", "A/B/C/four"));
+                                          "A/B/three", "A/B/C/four", "A/D/seven"));
   found.clear();
   FindFiles(folder.Path(), Collect(), false);
   EXPECT_THAT(found, UnorderedElementsAre("one.dcm", "ZR2.TMP"));
@@ -61,11 +66,11 @@ TEST_F(FileWalkTest, FindsFilesOfOneFolderByMask) {
 
 TEST_F(FileWalkTest, FindsFoldersAtOneDepth) {
   const std::pair<int, std::vector<std::string>> cases[] = {
-      {1, {"A"}}, {2, {"A/B"}}, {3, {"A/B/C"}}, {4, {}}};
+      {1, {"A"}}, {2, {"A/B", "A/D"}}, {3, {"A/B/C"}}, {4, {}}};
   for (const auto& [depth, names] : cases) {
     found.clear();
     FindSingleDepthFolders(folder.Path(), depth, Collect());
-    EXPECT_THAT(found, testing::ElementsAreArray(names)) << depth;
+    EXPECT_THAT(found, testing::UnorderedElementsAreArray(names)) << depth;
   }
 }
 
@@ -80,7 +85,7 @@ TEST_F(FileWalkTest, CountsFailedFilesForEachFolder) {
     completed.push_back(dir.filename().string() + " " + std::to_string(errors));
   };
   EXPECT_EQ(ProcessFiles(folder.Path(), processing), 2);
-  EXPECT_THAT(completed, testing::ElementsAre("B 1", "A 1"));
+  EXPECT_THAT(completed, UnorderedElementsAre("B 1", "D 0", "A 1"));
 
   processing.can_process_dir = [](const fs::path&) { return false; };
   EXPECT_EQ(ProcessFiles(folder.Path(), processing), 0);
