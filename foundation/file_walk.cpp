@@ -16,10 +16,11 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// Folders that the systems keep for themselves at the top of a disc. Windows' bins hold images that
-// somebody has deleted.
-constexpr std::string_view kSystemFolders[] = {"lost+found", "$RECYCLE.BIN", "RECYCLER",
-                                               "System Volume Information"};
+// Folders that the systems, and the servers of shared folders, keep for themselves at the top of a
+// disc. Their bins and snapshots hold images that somebody has deleted.
+constexpr std::string_view kSystemFolders[] = {
+    "lost+found", "$RECYCLE.BIN", "RECYCLER", "System Volume Information",
+    "#recycle",   "#snapshot",    "@Recycle", "@Recently-Snapshot"};
 
 bool IsHidden(const fs::directory_entry& entry) {
   const std::string name = entry.path().filename();
