@@ -50,13 +50,16 @@ bool CanMake(const Room& room, const std::string& modality) {
          (room.ResourceClass == "PT" && ZRUpperCase(modality) == "CT");
 }
 
+// Some rooms close at midnight, or never.
 bool IsOpen(const Room& room, const OrderTime& time) {
-  const TDateTime opens = GetTimeOfDay(room.StartTime), closes = GetTimeOfDay(room.EndTime);
-  const auto within = [&](TDateTime moment) {
-    const TDateTime of_day = GetTimeOfDay(moment);
+  const TDateTime opens = GetTimeOfDay(room.StartTime), end = GetTimeOfDay(room.EndTime);
+  const TDateTime closes = end > 0 ? end : 1;
+  const auto within = [&](TDateTime of_day) {
     return opens <= of_day + kTolerance && closes >= of_day - kTolerance;
   };
-  return closes > opens && within(time.start) && within(time.end);
+  const TDateTime finish = GetTimeOfDay(time.end);
+  return closes > opens && within(GetTimeOfDay(time.start)) &&
+         (within(finish) || (closes == 1 && finish < kTolerance));
 }
 
 class Choice {

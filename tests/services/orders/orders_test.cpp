@@ -294,6 +294,11 @@ TEST_F(OrdersTest, TheFormOffersARoomWhereTheExamCanBeMade) {
   Execute("UPDATE RESOURCES SET INTERNALFACILITYID = 1 WHERE INTERNALRESOURCEID = 13");
   EXPECT_EQ(check(11, nine - kHour / 2, 1.5, false), std::pair(aeValid, 13))
       << "room 11 can't be booked for all that time";
+  Execute("UPDATE RESOURCES SET ENDTIME = '2000-01-01 00:00'");
+  EXPECT_EQ(check(11, noon_ + 11 * kHour, 1, false).first, aeValid) << "open until midnight";
+  EXPECT_EQ(check(11, noon_ + 11 * kHour, 2, false).first, aeRequestedDateTimeConflict);
+  Execute("UPDATE RESOURCES SET STARTTIME = ENDTIME");
+  EXPECT_EQ(check(11, noon_ + 11 * kHour, 2, false).first, aeValid) << "open day and night";
 
   // Administrators refer from every facility, as the form has it.
   for (const auto& [user, error] :
