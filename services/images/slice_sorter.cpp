@@ -2,6 +2,7 @@
 #include <array>
 #include <cmath>
 #include <numeric>
+#include <span>
 #include <string>
 
 #include "dicom/image/plane.h"
@@ -61,7 +62,7 @@ bool AreParallel(const Vector& a, const Vector& b) {
 
 // Whether the slices were taken in one go from one end to the other. Parallel images of their own
 // may come in any order, the frames of an image may not.
-bool IsOneSweep(const std::vector<Slice>& slices, bool ascending, bool are_frames) {
+bool IsOneSweep(std::span<const Slice> slices, bool ascending, bool are_frames) {
   for (std::size_t i = 1; i < slices.size(); ++i) {
     const Slice &before = slices[i - 1], &slice = slices[i];
     const bool is_checked =
@@ -74,7 +75,7 @@ bool IsOneSweep(const std::vector<Slice>& slices, bool ascending, bool are_frame
 
 // Indices of the slices in the order that readers expect: sagittal stacks up along the normal, the
 // others down.
-std::vector<std::size_t> DisplayOrder(const std::vector<Slice>& slices, bool are_frames,
+std::vector<std::size_t> DisplayOrder(std::span<const Slice> slices, bool are_frames,
                                       bool is_sagittal) {
   std::vector<std::size_t> order(slices.size());
   std::iota(order.begin(), order.end(), 0);
@@ -86,6 +87,36 @@ std::vector<std::size_t> DisplayOrder(const std::vector<Slice>& slices, bool are
     });
   } else if (ascending != is_sagittal) {
     std::ranges::reverse(order);
+  }
+  return order;
+}
+
+// An image may show the same places several times, such as before and after a contrast agent.
+// Returns how many frames each phase has; all, where there is only one.
+std::size_t CountFramesOfPhase(std::span<const Slice> frames) {
+  const auto is_same_place = [&](std::size_t a, std::size_t b) {
+    return std::abs(frames[a].normal_position - frames[b].normal_position) < 0.01;
+  };
+  std::size_t count = 1;
+  while (count < frames.size() && (!is_same_place(count, 0) || is_same_place(count - 1, 0))) {
+    ++count;
+  }
+  bool repeats = frames.size() % count == 0;
+  for (std::size_t i = count; repeats && i < frames.size(); ++i) {
+    repeats = is_same_place(i, i - count);
+  }
+  return repeats ? count : frames.size();
+}
+
+// The display order of an image's frames. Its phases follow each other in time.
+std::vector<std::size_t> DisplayOrderOfFrames(std::span<const Slice> frames, bool is_sagittal) {
+  const std::size_t count = CountFramesOfPhase(frames);
+  std::vector<std::size_t> order;
+  for (std::size_t first = 0; first < frames.size(); first += count) {
+    for (const std::size_t i :
+         DisplayOrder(frames.subspan(first, count), /*are_frames=*/true, is_sagittal)) {
+      order.push_back(first + i);
+    }
   }
   return order;
 }
@@ -139,7 +170,9 @@ void SortSlices(FrameSet& set) {
     slices[i].spacing = i == 0 ? 0 : std::abs(slices[i].location - slices[i - 1].location);
   }
   if (slices.size() < 2) return;
-  const auto order = DisplayOrder(slices, are_frames, set.Plane == ptSagittal);
+  const bool is_sagittal = set.Plane == ptSagittal;
+  const auto order = are_frames ? DisplayOrderOfFrames(slices, is_sagittal)
+                                : DisplayOrder(slices, /*are_frames=*/false, is_sagittal);
   Arrange(are_frames ? static_cast<RecordList&>(images[0].FramesList) : images, order);
 }
 

@@ -151,6 +151,26 @@ TEST(FrameSets, SlicesAreSortedAlongTheirNormal) {
   EXPECT_EQ(sorted(FrameSet::kMixedPlanes, {20, 30, 10}), ": 1 2 3");
   EXPECT_EQ(sorted(ptAxial, {10}), ": 1");
 
+  const auto sorted_frames = [](const std::vector<double>& heights) {
+    FrameSet set = Series(1, AtHeights({0}));
+    set.Plane = ptAxial;
+    TImageInfoItem& image = set.Series.ImageInfoArray[0];
+    for (const double height : heights) {
+      TFrameInfoItem& frame = image.FramesList.Add();
+      frame.FrameNumber = static_cast<int>(image.FramesList.size());
+      frame.PixelSpacing = image.PixelSpacing;
+      frame.PixelSpacing->ImagePosition2 = height;
+    }
+    SortSlices(set);
+    std::string order;
+    for (const TFrameInfoItem& frame : image.FramesList) order += std::to_string(frame.FrameNumber);
+    return order;
+  };
+  EXPECT_EQ(sorted_frames({10, 20, 30}), "321");
+  EXPECT_EQ(sorted_frames({10, 30, 20, 40}), "4321");
+  EXPECT_EQ(sorted_frames({10, 20, 30, 10, 20, 30}), "321654") << "one phase after the other";
+  EXPECT_EQ(sorted_frames({10, 10, 20, 20}), "3412") << "each place in the order of time";
+
   FrameSet set = Series(1, AtHeights({10, 20, 40}));
   set.Plane = ptAxial;
   SortSlices(set);
