@@ -576,6 +576,18 @@ BEGIN
   RETURN MODALITY = 'AU' AND COALESCE(SERIESDESCRIPTION, '') NOT STARTING WITH 'VOICE NOTE';
 END^
 
+-- Whether there is a dictation of the study, or a voice note. One that was deleted leaves its series.
+CREATE OR ALTER FUNCTION HAS_SOUND (STUDY INTEGER, ISNOTE BOOLEAN = FALSE)
+RETURNS BOOLEAN
+AS
+BEGIN
+  RETURN EXISTS(
+      SELECT 1 FROM GENERALSERIES G
+       WHERE G.INTERNALSTUDYID = :STUDY AND G.MODALITY = 'AU'
+         AND IS_DICTATION(G.MODALITY, G.SERIESDESCRIPTION) <> :ISNOTE
+         AND EXISTS(SELECT 1 FROM SERIESOBJECTS WHERE SERIESINSTANCEUID = G.SERIESINSTANCEUID));
+END^
+
 -- Whether there is a report of the study or of another one of its group, or a dictation; or whether such a
 -- report is signed.
 CREATE OR ALTER FUNCTION HAS_READING (STUDY INTEGER, ONLYSIGNED BOOLEAN = FALSE)
@@ -586,11 +598,7 @@ BEGIN
       SELECT 1
         FROM READ_TOGETHER(:STUDY) T
        WHERE COUNT_REPORTS(T.MEMBER, :ONLYSIGNED) > 0
-          OR EXISTS(SELECT 1 FROM GENERALSERIES A
-                     WHERE :ONLYSIGNED IS NOT TRUE AND A.INTERNALSTUDYID = T.MEMBER
-                       AND IS_DICTATION(A.MODALITY, A.SERIESDESCRIPTION)
-                       AND EXISTS(SELECT 1 FROM SERIESOBJECTS
-                                   WHERE SERIESINSTANCEUID = A.SERIESINSTANCEUID)));
+          OR (:ONLYSIGNED IS NOT TRUE AND HAS_SOUND(T.MEMBER)));
 END^
 
 -- Whether somebody has asked for an amendment of the study's report, or that of another one of its group.

@@ -30,19 +30,11 @@ SELECT S.STUDYINSTANCEUID, S.STUDYVERSION, S.ACCESSIONNUMBER, S.STUDYDESCRIPTION
   LEFT JOIN GET_DICOMNAME_FOR_STUDYPLAYER(S.INTERNALSTUDYID, 0) R ON 1 = 1
   LEFT JOIN GET_DICOMNAME_FOR_STUDYPLAYER(S.INTERNALSTUDYID, 4) W ON 1 = 1)";
 
-// Of a study S.
-constexpr SqlName kDictation = R"(
-(SELECT 1 FROM GENERALSERIES A WHERE A.INTERNALSTUDYID = S.INTERNALSTUDYID
-    AND IS_DICTATION(A.MODALITY, A.SERIESDESCRIPTION)))";
-
 // Of studies S. Unless somebody chooses, the first of those that are grouped is the one whose
 // signed reports viewers show to all, and whose dictations they play.
-Sql SaidMostFirst() {
-  return {
-      "ORDER BY IIF(COUNT_REPORTS(S.INTERNALSTUDYID, TRUE) > 0, 0, 1), IIF(EXISTS %s, 0, 1),"
-      " S.INTERNALSTUDYID",
-      kDictation};
-}
+constexpr SqlName kSaidMostFirst =
+    "ORDER BY IIF(COUNT_REPORTS(S.INTERNALSTUDYID, TRUE) > 0, 0, 1),"
+    " IIF(HAS_SOUND(S.INTERNALSTUDYID), 0, 1), S.INTERNALSTUDYID";
 
 constexpr int kDuplicateNumber = 35;
 
@@ -80,9 +72,9 @@ class TStudyGroupService : public TZRSecureRemoteADODataModule, public IStudyGro
     const TConfigSystem& settings = Configuration().System();
     return Read(
         {"S.INTERNALPATIENTID = ? AND G.INTERNALSTUDYID IS NULL"
-         " AND S.STATUSORDER BETWEEN ? AND ? AND NOT EXISTS %s %s",
+         " AND S.STATUSORDER BETWEEN ? AND ? AND NOT HAS_SOUND(S.INTERNALSTUDYID) %s",
          patient, settings.MinStatusOrderToBeGrouped.GetValue(),
-         settings.MaxStatusOrderToBeGrouped.GetValue(), kDictation, SaidMostFirst()});
+         settings.MaxStatusOrderToBeGrouped.GetValue(), kSaidMostFirst});
   }
 
   TDBPostResultInfo SetStudyGroupRecords(const TStudyGroupRecords& StudyGroupRecords,
@@ -119,7 +111,7 @@ class TStudyGroupService : public TZRSecureRemoteADODataModule, public IStudyGro
     if (AccessionNumbers.empty()) return {};
     const TStudyGroupRecords studies =
         Read({"%s AND %s %s", IsOfPatient(PatientID, IssuerOfPatientID),
-              HasNumber(AccessionNumbers), SaidMostFirst()});
+              HasNumber(AccessionNumbers), kSaidMostFirst});
     return SetStudyGroupRecords(studies, UserName, "", /*UpdateIfExists=*/true);
   }
 

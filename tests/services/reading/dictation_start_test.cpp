@@ -65,6 +65,7 @@ TEST_F(DictationStartTest, AGroupIsDescribedByItsPrimaryStudy) {
                            {"STUDYINSTANCEUID", Uid(2)},
                            {"MODALITY", "AU"},
                            {"SERIESDESCRIPTION", "VOICE NOTE 1"}});
+  Insert("SERIESOBJECTS", {{"SOPINSTANCEUID", "2.4"}, {"SERIESINSTANCEUID", "2.3"}});
   TDictStudyInfo info = Begin(-1, "1.4");
   EXPECT_EQ(info.PrimaryStudyID, 2);
   EXPECT_EQ(info.StudyInstanceUID, Uid(2));
@@ -74,6 +75,8 @@ TEST_F(DictationStartTest, AGroupIsDescribedByItsPrimaryStudy) {
   EXPECT_FALSE(info.HasDictation);
   Execute("UPDATE GENERALSERIES SET SERIESDESCRIPTION = NULL");
   EXPECT_TRUE(Begin(1).HasDictation);
+  EXPECT_TRUE(CoObjectStorageService(LogIn("admin")).DeleteObject("2.4", ""));
+  EXPECT_FALSE(Begin(1).HasDictation) << "its series is left";
   EXPECT_EQ(Begin(1, "unknown").StudyInstanceUID, "");
 }
 

@@ -388,6 +388,7 @@ TEST_F(StudyGroupTest, TheTransmissionOfOneExamIsNotThatOfTheOthers) {
 TEST_F(StudyGroupTest, WhatWasSaidOfAnExamStaysInSightUnlessAnotherOneIsChosen) {
   Insert("GENERALSERIES",
          {{"SERIESINSTANCEUID", "2.1"}, {"STUDYINSTANCEUID", "1.2"}, {"MODALITY", "AU"}});
+  Insert("SERIESOBJECTS", {{"SOPINSTANCEUID", "2.1.1"}, {"SERIESINSTANCEUID", "2.1"}});
   groups_.GroupStudies("P7", "CITY", {"A1", "A2"}, "");
   EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYGROUP WHERE PRIMARYINTERNALSTUDYID = 2"), 2);
 
