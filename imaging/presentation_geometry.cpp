@@ -91,6 +91,14 @@ TFloat64Rect UnwarpArea(const PresentationGeometry& geometry, const TFloat64Rect
 
 }  // namespace
 
+TFloat64Point ImageScale(const PresentationGeometry& geometry) {
+  const auto& [x, y] = geometry.Warp;
+  if (geometry.IsWarped) return {std::hypot(x[0], y[0]), std::hypot(x[1], y[1])};
+  const bool lies = geometry.QuarterTurns % 2 == 1;
+  return lies ? TFloat64Point(geometry.ScaleY, geometry.ScaleX)
+              : TFloat64Point(geometry.ScaleX, geometry.ScaleY);
+}
+
 TFloat64Rect OutputToImage(const PresentationGeometry& geometry, int columns, int rows,
                            const TFloat64Rect& output) {
   if (geometry.IsWarped) return UnwarpArea(geometry, output);

@@ -36,6 +36,9 @@ struct PresentationGeometry {
 PresentationGeometry ComputeGeometry(int columns, int rows, const Presentation& presentation,
                                      const OutputArea& output);
 
+// Output pixels by image pixel, from column to column and from row to row of the upright image.
+TFloat64Point ImageScale(const PresentationGeometry& geometry);
+
 // The part of the upright image that must be shown for a rectangle of the output to fill all of it.
 TFloat64Rect OutputToImage(const PresentationGeometry& geometry, int columns, int rows,
                            const TFloat64Rect& output);

@@ -30,11 +30,8 @@ TFloat64Rect HandleAt(TFloat64Point place, double zoom) {
 
 // Not from the place of the picture, whose sides are whole pixels.
 double PixelRatioOf(const PresentationGeometry& geometry) {
-  const auto& [x, y] = geometry.Warp;
-  const double ratio = geometry.IsWarped ? std::hypot(x[1], y[1]) / std::hypot(x[0], y[0])
-                       : geometry.QuarterTurns % 2 == 1 ? geometry.ScaleX / geometry.ScaleY
-                                                        : geometry.ScaleY / geometry.ScaleX;
-  return static_cast<float>(ratio);  // without the noise of the scales
+  const TFloat64Point scale = ImageScale(geometry);
+  return static_cast<float>(scale.Y / scale.X);  // without the noise of the scales
 }
 
 TFloat64PointArray Closed(const TFloat64Rect& rect) {

@@ -330,9 +330,9 @@ Bitmap Draw(const LoadedImage& loaded, const TImageRequestInfo& request, View& v
   Bitmap bitmap =
       entity.RenderBitmap(view.presentation, view.Output(),
                           overlays.IsEmpty() ? PictureFormat::Smallest : PictureFormat::Color);
-  result.ImageScaleX =
-      entity.Geometry().ScaleX * view.frame->Columns / image.ImageAttribute.Columns();
-  result.ImageScaleY = entity.Geometry().ScaleY * view.frame->Rows / image.ImageAttribute.Rows();
+  const TFloat64Point scale = ImageScale(entity.Geometry());  // along the image, like its spacing
+  result.ImageScaleX = scale.X * view.frame->Columns / image.ImageAttribute.Columns();
+  result.ImageScaleY = scale.Y * view.frame->Rows / image.ImageAttribute.Rows();
 
   const StoredPresentation* const measured = stored && request.ShowAnnotations ? &*stored : nullptr;
   Viewport viewport = ViewportBySettings({image, number, view.frame, measured}, entity,

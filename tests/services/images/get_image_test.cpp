@@ -292,6 +292,18 @@ TEST_F(GetImageTest, ATurnedImageIsAsLargeAsItWas) {
   EXPECT_NEAR(turned.ScaleX, 1, 0.1);
 }
 
+// Front ends find lengths by the spacing and the scale.
+TEST_F(GetImageTest, AllLengthsOfATurnedImageHaveOneScale) {
+  Import([](TZRDicomObject& object) { object.DicomInfo().SetTagStr({0x0028, 0x0030}, "2\\1"); });
+  for (const int angle : {0, 30, 90, 180, 270}) {
+    TImageRequestInfo request = Request(image_);
+    request.RotationAngle = angle;
+    const Answer answer = GetImage(request);
+    EXPECT_EQ(std::pair(answer.SpacingX, answer.SpacingY), std::pair(1.0, 2.0));
+    EXPECT_NEAR(answer.SpacingX / answer.ScaleX, answer.SpacingY / answer.ScaleY, 1e-6) << angle;
+  }
+}
+
 // A wedge of tissue whose chest wall is stored at the left.
 TEST_F(GetImageTest, MammogramsHangAtTheirSide) {
   const struct {
