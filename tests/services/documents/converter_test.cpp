@@ -96,6 +96,13 @@ TEST(DocumentConverter, LosesNoColumnAtTheEdgeOfThePaper) {
       {.document = ToBytes(two_lines), .images = {{"Signature", Picture(400, 130)}}}));
 }
 
+TEST(DocumentConverter, WritesValuesAsTheirPlaceLooksNotAsTheLabelBeforeThem) {
+  const Binary letter = ToBytes("{\\rtf1 {\\b Name: }{\\*\\bkmkstart A}A{\\*\\bkmkend A}\\par}");
+  EXPECT_THAT(
+      ToText(RunDocumentJob({.document = letter, .texts = {{{"A"}, "Doe"}}, .extension = "html"})),
+      HasSubstr("<b>Name: </b>Doe"));
+}
+
 // The office gets those in pieces.
 TEST(DocumentConverter, LongParagraphsLoseNoWord) {
   std::string text;
