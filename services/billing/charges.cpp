@@ -11,6 +11,7 @@
 #include "host/exceptions.h"
 #include "services/base/audit.h"
 #include "services/base/rows.h"
+#include "services/billing/payer_order.h"
 
 namespace station {
 namespace {
@@ -61,15 +62,11 @@ Ref<TRISFeeScheduleInfo> FindSchedule(DbClient& db, int study) {
   found = Row<TRISFeeScheduleInfo>(
       db, {"SELECT %s FROM PATIENTSTUDY T"
            " JOIN PATIENTCOVERAGEMAP M ON M.INTERNALPATIENTID = T.INTERNALPATIENTID"
-           " JOIN INSURANCECOVERAGE C ON C.INTERNALCOVERAGEID = M.INTERNALCOVERAGEID"
-           " JOIN INSURANCECOMPANY I ON I.COMPANYID = C.INTERNALPAYERID"
-           " JOIN FEESCHEDULES S ON S.FEESCHEDULEID = I.FEESCHEDULEID"
-           " WHERE T.INTERNALSTUDYID = ? AND C.STATUS = 'A'"
-           " ORDER BY COVERS_STUDY(C.EFFECTIVESTARTDATE, C.EFFECTIVEENDDATE,"
-           " COALESCE(T.STUDYDATETIME, CURRENT_TIMESTAMP)) DESC,"
-           " IIF(C.COVERAGELEVELID > 0, C.COVERAGELEVELID, NULL) NULLS LAST,"
-           " C.EFFECTIVESTARTDATE DESC NULLS LAST, C.INTERNALCOVERAGEID",
-           kScheduleColumns, study});
+           " JOIN INSURANCECOVERAGE I ON I.INTERNALCOVERAGEID = M.INTERNALCOVERAGEID"
+           " JOIN INSURANCECOMPANY C ON C.COMPANYID = I.INTERNALPAYERID"
+           " JOIN FEESCHEDULES S ON S.FEESCHEDULEID = C.FEESCHEDULEID"
+           " WHERE T.INTERNALSTUDYID = ? AND I.STATUS = 'A' ORDER BY %s",
+           kScheduleColumns, study, PayerOrder("T.STUDYDATETIME")});
   if (found) return found;
   const std::string name = pays_himself ? settings.DefaultSelfPayFeeSchedule.GetValue()
                                         : settings.DefaultFeeSchedule.GetValue();

@@ -13,6 +13,7 @@
 #include "services/base/visibility.h"
 #include "services/billing/charges.h"
 #include "services/billing/coverage_levels.h"
+#include "services/billing/payer_order.h"
 #include "services/records/record_access.h"
 
 namespace station {
@@ -79,10 +80,8 @@ void UpdateFinancialType(DbClient& db, int coverage, const std::string& user,
              " JOIN INSURANCECOVERAGE I ON I.INTERNALCOVERAGEID = M.INTERNALCOVERAGEID"
              " JOIN INSURANCECOMPANY C ON C.COMPANYID = I.INTERNALPAYERID"
              " WHERE M.INTERNALPATIENTID = ? AND I.STATUS = 'A' AND C.FINANCIALTYPEID IS NOT NULL"
-             " ORDER BY COVERS_STUDY(I.EFFECTIVESTARTDATE, I.EFFECTIVEENDDATE, CURRENT_TIMESTAMP)"
-             " DESC, IIF(I.COVERAGELEVELID > 0, I.COVERAGELEVELID, NULL) NULLS LAST,"
-             " I.EFFECTIVESTARTDATE DESC NULLS LAST, I.INTERNALCOVERAGEID",
-             patient});
+             " ORDER BY %s",
+             patient, PayerOrder("CURRENT_TIMESTAMP")});
     if (!type) continue;
     Execute(db, {"UPDATE PATIENTMODULE SET FINANCIALTYPEID = ?, LASTUPDATEUSER = ?,"
                  " CHANGEDBYSESSION = ?"

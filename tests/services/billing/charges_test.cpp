@@ -227,6 +227,7 @@ TEST_F(ChargesTest, TheInsurerOfTheDayCountsOnceAPatientHasChangedIt) {
   present.InsuranceCompanyID = 8;
   former.CoverageLevelID = present.CoverageLevelID = 1;
   former.ActiveCoverage = present.ActiveCoverage = "A";
+  former.EffectiveFrom = EncodeDate(2024, 1, 1);
   former.EffectiveTo = EncodeDate(2024, 12, 31);
   present.EffectiveFrom = EncodeDate(2025, 1, 1);
   ASSERT_EQ(coverages_.AddInsuredCoverage(7, former, "", "", out).ErrorMessage, "");
@@ -235,7 +236,8 @@ TEST_F(ChargesTest, TheInsurerOfTheDayCountsOnceAPatientHasChangedIt) {
   Execute("UPDATE INSURANCECOMPANY SET FEESCHEDULEID = IIF(COMPANYID = 9, 903, 904)");
   const struct {
     const char *day, *insurer, *schedule;
-  } cases[] = {{"'2024-12-31 18:00'", "Rock", "Insurer"},
+  } cases[] = {{"'2023-12-31 18:00'", "Rock", "Insurer"},  // the nearest one
+               {"'2024-12-31 18:00'", "Rock", "Insurer"},
                {"'2025-01-01 08:00'", "Roll", "Default"},
                {"NULL", "Roll", "Default"}};
   for (const auto& c : cases) {
