@@ -56,14 +56,18 @@ struct Span {
 
 Span Place(double first, double last, int size, double scale, double offset, int room) {
   const double begin = std::max(first, 0.0), end = std::min(last, size - 1.0);
+  // What is left over of a pixel is no room: an enlarged part would stand beside a black line.
+  const bool is_full = room - Extent(first, last) * scale < scale;
   Span span;
   span.source_begin = std::clamp(Round(begin), 0, size);
   span.source_end = std::clamp(Round(end) + 1, span.source_begin, size);
   // Even a strip of a few rows leaves a line.
   const int length = std::max(Round((span.source_end - span.source_begin) * scale),
                               static_cast<int>(span.source_end > span.source_begin));
-  span.target_begin = std::clamp(Round(offset + (begin - first) * scale), 0, room);
+  const double edge = is_full ? 0 : offset;
+  span.target_begin = std::clamp(Round(edge + (begin - first) * scale), 0, room);
   span.target_end = std::min(room, span.target_begin + length);
+  if (is_full && length > 0 && last <= size - 1) span.target_end = room;
   return span;
 }
 

@@ -167,6 +167,16 @@ TEST(Geometry, ShowsAPartEnlargedAndRoomAroundTheImage) {
   EXPECT_THROW(RenderAll({}, {0, 4}), std::invalid_argument);
 }
 
+TEST(Geometry, NoBlackLineStandsBesideAnEnlargedPart) {
+  for (const double zoom : {3.0, 7.5, 40.0}) {
+    for (const double at : {100.0, 100.5, 101.5}) {
+      const TFloat64Rect part(at, at, at + 1000 / zoom - 1, at + 500 / zoom - 1);
+      const auto geometry = ComputeGeometry(512, 512, {.DisplayedArea = part}, {1000, 500});
+      EXPECT_EQ(geometry.Destination, (TRect{0, 0, 1000, 500})) << zoom << " at " << at;
+    }
+  }
+}
+
 // What a rectangle shows fills the picture when it is asked for, and nothing else moves.
 TEST(Geometry, APartOfAPictureIsFoundInTheImage) {
   for (const int angle : {0, 90, 30, 135}) {
