@@ -65,6 +65,12 @@ constexpr const char* kUnsignedStatusSql = R"(
                  ORDER BY T.GMTTIMESTAMP DESC, T.STATUSORDER DESC))
       FROM READ_TOGETHER(?) M)";
 
+// If a study was signed while it still arrived, nobody would tell it any more that it has come. One
+// that is only there for comparison decides nothing.
+constexpr const char* kReceivedStatusSql = R"(
+    SELECT MIN(STATUS_ONCE_RECEIVED(S.EXPECTEDSTATUSORDER))
+      FROM READ_TOGETHER(?) M JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = M.MEMBER)";
+
 class TRISStudyInfoService : public TZRSecureRemoteADODataModule, public IRISStudyInfoService {
  public:
   TRISStudyInfoService() : TZRSecureRemoteADODataModule({.always_verify = true}) {}
@@ -184,9 +190,12 @@ class TRISStudyInfoService : public TZRSecureRemoteADODataModule, public IRISStu
     ChangeScope([&] {
       const int study = GetInternalStudyIDForStudyUID(*this, uid);
       LockStudies(*this, WithGroupedStudies(*this, {study}));
-      const auto status = Value<int>(
-          *this, BoundSql{kUnsignedStatusSql,
-                          {Configuration().System().SignedStatusValue.GetValue(), study}});
+      const auto& settings = Configuration().System();
+      auto status = Value<int>(
+          *this, BoundSql{kUnsignedStatusSql, {settings.SignedStatusValue.GetValue(), study}});
+      if (status == settings.TransmitionInProgressStatusValue.GetValue()) {
+        status = Value<int>(*this, BoundSql{kReceivedStatusSql, {study}});
+      }
       if (status) ChangeStudies(*this, {study}, {"STATUSORDER", *status}, Editor(""));
     });
   }

@@ -278,6 +278,16 @@ TEST_F(StudyFormTest, StudiesReadTogetherHaveOneStatusAndReader) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE STATUSORDER = 180"), 2);
 }
 
+TEST_F(StudyFormTest, AnExamIsToBeReadAgainThatWasSignedWhileItsImagesArrived) {
+  for (const auto& [study, expected] : {std::pair{1, 160}, {2, 210}}) {
+    AddStudy(study, "P1", {{"STATUSORDER", 115}, {"EXPECTEDSTATUSORDER", expected}});
+    Insert("STUDYGROUP", {{"INTERNALSTUDYID", study}, {"PRIMARYINTERNALSTUDYID", 1}});
+  }
+  Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 200");
+  forms_.SetStatusPreviousToSigned(1, Uid(1));
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE STATUSORDER = 160"), 2);
+}
+
 TEST_F(StudyFormTest, OfEightWhoEditAStudyAtOnceSevenLearnIt) {
   AddStudy(1, "P1", {{"STATUSORDER", 20}});
   AddUser("CLERK");
