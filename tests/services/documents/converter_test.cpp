@@ -164,6 +164,7 @@ TEST(DocumentConverter, FillsWholeLinesAndCells) {
 
 // An empty cell, marked by its column, of a table that the page begins with, and a line in a form
 // control. Two lines behind a table, and one before a table, in whose first cell its mark ends.
+// Fields of a form.
 TEST(DocumentConverter, FillsWhatWordMarksInItsOwnWay) {
   const std::string files[] = {
       "UEsDBBQAAAAIAAAAIVjA1ifEqwAAAC8BAAATAAAAW0NvbnRlbnRfVHlwZXNdLnhtbJWQuw7CMAxFf6XKitpUDAyo7QL8"
@@ -192,7 +193,21 @@ TEST(DocumentConverter, FillsWhatWordMarksInItsOwnWay) {
       "2C8i3FcjvLG6/wnTOeGL1U2C8flg/hrFA1BLAQIUAxQAAAAIAAAAIVj3S4B1wgAAAHYBAAATAAAAAAAAAAAAAACA"
       "AQAAAABbQ29udGVudF9UeXBlc10ueG1sUEsBAhQDFAAAAAgAAAAhWGF7L0OJAAAA8gAAAAsAAAAAAAAAAAAAAIAB"
       "8wAAAF9yZWxzLy5yZWxzUEsBAhQDFAAAAAgAAAAhWAhSLOXZAAAAJwIAABEAAAAAAAAAAAAAAIABpQEAAHdvcmQv"
-      "ZG9jdW1lbnQueG1sUEsFBgAAAAADAAMAuQAAAK0CAAAAAA=="};
+      "ZG9jdW1lbnQueG1sUEsFBgAAAAADAAMAuQAAAK0CAAAAAA==",
+      "UEsDBBQAAAAIAAAAIVh0JJxTuwAAAD4BAAATAAAAW0NvbnRlbnRfVHlwZXNdLnhtbJWQuQ7CMAyGX6XKiqgRAwNquw"
+      "ArMPACVuq2EbkUuxxvT8o1sDHa//FZrk73SFzcnPVcq0EkrgFYD+SQyxDJZ6ULyaHkMfUQUZ+xJ1guFivQwQt5mcvU"
+      "oZpqSx2OVordLa/ZBF+rRJZVsXkZJ1atMEZrNErW4eLbH8r8TShz8unhwUSeZYOCpjpcKCXTUnHEJHt0uQ6uIbXQBj"
+      "26jCgn41+80HVG0zc/tcUUNDEb3ztbfhWHxn/ugOfbmgdQSwMEFAAAAAgAAAAhWFnf7VyFAAAA7wAAAAsAAABfcmVs"
+      "cy8ucmVsc43PMQ4CIRAF0KsQDrCzsbAwQGVja7zABAaWuDAEMOrtpbBYjYXl/P/zklFnWrFHzm2JpYlHWnPTcum9HA"
+      "CaXShhm7hQHo3nmrCPswYoaK8YCHbzvIe6NaRRW1OcnJYoxeVZ6B+YvY+WjmxviXL/4X8thow1UNfyztWBe8fTYCUY"
+      "BR//mRdQSwMEFAAAAAgAAAAhWBBFgD8YAQAAdQMAABEAAAB3b3JkL2RvY3VtZW50LnhtbL2Ty07DMBBFfyXyB+DSBY"
+      "sosdRAkVggJMiC7SSePNT4obHbtH+Pk7YJYgNIUTfjx1yf8Vxpkj6Wptwr1D46qk67uE9Z472NOXdlgwrcnbGoQ64y"
+      "pMCHI9W8NyQtmRKda3WtOr5erR64glYzkfRxYeRpWO0QaAgjPXYWSkyZJXRIB2TCaIwSHtJiiDTJq04+NkDRtMtPNj"
+      "wssL5UqKon8DDsNCgMugN0KdswPhbDo3/Rdu/5iL1q+USbqxXG7BTQ7sMD+YBpZcruWXTGTsBR2mrnKQ9oET2/vb/m"
+      "2898/Pt8/6ceHFog8Mj4D70Xm39YgVp+J1z72Go5dcF/c39J67NFrF/P1mc3tT5b0vr1JW3HeB4GPg+a+AJQSwECFA"
+      "MUAAAACAAAACFYdCScU7sAAAA+AQAAEwAAAAAAAAAAAAAAgAEAAAAAW0NvbnRlbnRfVHlwZXNdLnhtbFBLAQIUAxQA"
+      "AAAIAAAAIVhZ3+1chQAAAO8AAAALAAAAAAAAAAAAAACAAewAAABfcmVscy8ucmVsc1BLAQIUAxQAAAAIAAAAIVgQRY"
+      "A/GAEAAHUDAAARAAAAAAAAAAAAAACAAZoBAAB3b3JkL2RvY3VtZW50LnhtbFBLBQYAAAAAAwADALkAAADhAgAAAAA="};
   for (const std::string& text : files) {
     const auto file = DecodeBase64(text);
     std::istringstream words(PagesOf(RunDocumentJob({.document = Binary(file.begin(), file.end()),
@@ -231,6 +246,14 @@ TEST(DocumentConverter, ReadsAndWritesTheUsualFormats) {
     document = RunDocumentJob({.document = document, .extension = extension});
   }
   EXPECT_THAT(ToText(document), HasSubstr("Größe"));
+}
+
+TEST(DocumentConverter, LeavesStruckOutWordsOutOfTextsThatCantShowIt) {
+  const Binary report = ToBytes("{\\rtf1 There is {\\deleted no }{\\revised a }fracture.\\par}");
+  for (const char* extension : {"txt", "html"}) {
+    EXPECT_THAT(ToText(RunDocumentJob({.document = report, .extension = extension})),
+                HasSubstr("There is a fracture."));
+  }
 }
 
 TEST(DocumentConverter, ReadsTextInAnyEncoding) {
