@@ -351,13 +351,23 @@ TEST_F(ImportRowsTest, PlannedExamsAreMadeOnceTheirImagesAreStored) {
                 {"INTERNALPATIENTID", nullptr}});
   EXPECT_EQ(Rows("SELECT DISTINCT STATUSORDER FROM PATIENTSTUDY"), "30") << "no room for its file";
 
-  object = MakeObject(1);
-  for (const char* const number : {"A77", "A78"}) {
-    TZRStudyAttribute(object->File(), object->DicomInfo().AppendItem({0x0040, 0x0275}))
+  const auto add_order = [](TZRDicomObject& object, const char* number) {
+    TZRStudyAttribute(object.File(), object.DicomInfo().AppendItem({0x0040, 0x0275}))
         .AccessionNumber = number;
-  }
+  };
+  object = MakeObject(1);
+  for (const char* const number : {"A77", "A78"}) add_order(*object, number);
   Import(*object);
   EXPECT_EQ(Rows(exams), "A77 120 2020-01-31 10:15; A78 120 2020-01-31 10:15; A79 30 -");
+
+  object = MakeObject(2);
+  object->StudyAttribute.StudyInstanceUID = "1.2.4";
+  object->SeriesAttribute.SeriesInstanceUID = "1.2.4.1";
+  object->StudyAttribute.AccessionNumber = "";  // as some scanners have it in this case
+  add_order(*object, "A79");
+  Import(*object);
+  EXPECT_EQ(Rows(exams),
+            "A77 120 2020-01-31 10:15; A78 120 2020-01-31 10:15; A79 120 2020-01-31 10:15");
 }
 
 // Few devices say who issued an ID, and she has married since.
