@@ -193,6 +193,11 @@ TEST_F(StudyMatchTest, ReadersGetTheRelevantPriorsThatTheyMaySee) {
   Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 190");
   EXPECT_THAT(physician.GetLocalRelevantPriors(Uid(1), model, 0), ElementsAre(Uid(2), Uid(6)))
       << "looks once more at an exam that is completed";
+
+  AddStudy(8, "P1", {{"SCHEDULEDMODALITY", "CT"}, {"SCHEDULEDBODYPARTEXAMINED", "CHEST"}});
+  Insert("APPOINTMENTS", {{"INTERNALSTUDYID", 8}, {"STARTTIME", "2024-07-01"}});
+  EXPECT_THAT(admin.GetLocalRelevantPriors(Uid(8), model, 0), ElementsAre(Uid(1), Uid(2), Uid(6)))
+      << "up to two years before the appointment";
 }
 
 TEST_F(StudyMatchTest, PriorsOutliveTheMergeOfTheirPatientsAndStudies) {
