@@ -1035,6 +1035,27 @@ TEST_F(PatientMergeTest, LateImagesFollowAStudyToAnotherPatient) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM SERIESOBJECTS"), 3);
 }
 
+TEST_F(PatientMergeTest, WhatTheDeskHasRegisteredStaysInTheRecordThatImagesHaveMade) {
+  CTImage image;
+  Import(image, "A1");
+  AddPatient("DESK", {{"HL7UPDATED", "Y"}, {"HOMEPHONE", "111"}});
+  Execute(
+      "INSERT INTO PATIENTRACE (INTERNALPATIENTID, RACECODE)"
+      " SELECT INTERNALPATIENTID, '2106-3' FROM PATIENTMODULE WHERE PATIENTID = 'DESK'");
+  Merge("DESK", image.PatientID);
+  image.StudyInstanceUID = "1.2.3.3";
+  image.SeriesInstanceUID = "1.2.3.3.1";
+  const auto object = image.Make();
+  object->PatientAttribute.IssuerOfPatientID = "CITY";
+  object->PatientAttribute.PatientsTelephoneNumbers = {"999"};
+  object->SeriesObjectAttribute.InstanceCreationDate = ConvertDateTimeToDicomDA(Now() + 1);
+  Store(*object);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY S JOIN PATIENTMODULE P"
+                   " ON P.INTERNALPATIENTID = S.INTERNALPATIENTID WHERE P.HOMEPHONE = '111'"),
+            2);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTRACE"), 1) << "no longer unknown";
+}
+
 // Whoever was merged for a new name may still have the old one, and the old ID, at the scanner.
 TEST_F(PatientMergeTest, ANewExamUnderAnOldIDIsOneStudy) {
   CTImage image, renamed = AlbasImage();
