@@ -30,8 +30,21 @@ Subscription TZRBaseEventDispatcher::Register(EventListener listener,
 
 bool TZRBaseEventDispatcher::DispatchCommand(std::string_view command,
                                              const CommandArguments& arguments) {
+  return UnlessSessionEnds(command, [&] { return Dispatch(command, arguments); });
+}
+
+bool TZRBaseEventDispatcher::DispatchCommand(std::string_view command) {
+  return UnlessSessionEnds(command, [&] {
+    TZRValueBoolean answer;
+    Dispatch(command, {&answer});
+    return answer.Value;
+  });
+}
+
+template <class Work>
+bool TZRBaseEventDispatcher::UnlessSessionEnds(std::string_view command, Work&& work) {
   try {
-    return Execute(command, arguments) || Ask(command, arguments);
+    return work();
   } catch (const EZRSessionNotFound& failure) {
     LogMsgFmt(
         "TZRBaseEventDispatcher.DispatchCommand Exception %s - Kickoff detected while dispatching "
@@ -44,10 +57,8 @@ bool TZRBaseEventDispatcher::DispatchCommand(std::string_view command,
   }
 }
 
-bool TZRBaseEventDispatcher::DispatchCommand(std::string_view command) {
-  TZRValueBoolean answer;
-  DispatchCommand(command, {&answer});
-  return answer.Value;
+bool TZRBaseEventDispatcher::Dispatch(std::string_view command, const CommandArguments& arguments) {
+  return Execute(command, arguments) || Ask(command, arguments);
 }
 
 bool TZRBaseEventDispatcher::Execute(std::string_view command, const CommandArguments& arguments) {

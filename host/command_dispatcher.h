@@ -46,7 +46,7 @@ class VEXDRA_EXPORTED TZRBaseEventDispatcher {
   // an exception would end a program whose event loop calls it.
   bool DispatchCommand(std::string_view command, const CommandArguments& arguments);
 
-  // Passes a TZRValueBoolean* and returns what the handler left there.
+  // Passes a TZRValueBoolean* and returns what the handler left there, or false as above.
   bool DispatchCommand(std::string_view command);
 
   // Called when a command fails because the user's session has ended. It runs within the command,
@@ -58,6 +58,9 @@ class VEXDRA_EXPORTED TZRBaseEventDispatcher {
   using Listeners = std::vector<std::weak_ptr<const EventListener>>;
 
   Subscription Register(EventListener listener, Listeners::const_iterator place);
+  template <class Work>
+  bool UnlessSessionEnds(std::string_view command, Work&& work);
+  bool Dispatch(std::string_view command, const CommandArguments& arguments);
   bool Execute(std::string_view command, const CommandArguments& arguments);
   bool Ask(std::string_view command, const CommandArguments& arguments);
   std::shared_ptr<const TZREventHandler> Find(std::string_view command) const;

@@ -68,14 +68,19 @@ TEST_F(CommandDispatcher, TheShortFormReturnsTheAnswerOfTheHandler) {
 
 TEST_F(CommandDispatcher, TheEndOfTheSessionLogsTheUserOff) {
   const Subscription part = dispatcher.AddListener(
-      {{{"save", [](const auto&) { throw EZRSessionNotFound("no session"); }},
+      {{{"save",
+         [](const auto& arguments) {
+           if (!arguments.empty()) std::any_cast<TZRValueBoolean*>(arguments[0])->Value = true;
+           throw EZRSessionNotFound("no session");
+         }},
         {"load", [](const auto&) { throw std::runtime_error("no file"); }}}});
   EXPECT_THROW(dispatcher.DispatchCommand("save"), EZRSessionNotFound);
 
-  dispatcher.KickOffUser = [&] { calls += "kicked off"; };
+  dispatcher.KickOffUser = [&] { calls += "kicked off "; };
   EXPECT_FALSE(dispatcher.DispatchCommand("save", {})) << "it wasn't done";
+  EXPECT_FALSE(dispatcher.DispatchCommand("save")) << "whatever the handler hoped";
   EXPECT_THROW(dispatcher.DispatchCommand("load"), std::runtime_error);
-  EXPECT_EQ(calls, "kicked off");
+  EXPECT_EQ(calls, "kicked off kicked off ");
 }
 
 }  // namespace
