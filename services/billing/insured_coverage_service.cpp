@@ -192,12 +192,13 @@ class TInsuredCoverageInfoService : public TZRSecureRemoteADODataModule,
 
   TDBPostResultInfo RemoveInsuredCoverage(int InternalPatientID, int InternalCoverageID) override {
     return WriteScope([&](TDBPostResultInfo&) {
+      const int patient = PresentPatientKey(*this, InternalPatientID);
       if (Execute(*this, {"DELETE FROM PATIENTCOVERAGEMAP"
                           " WHERE INTERNALCOVERAGEID = ? AND INTERNALPATIENTID = ?",
-                          InternalCoverageID, InternalPatientID}) == 0) {
+                          InternalCoverageID, patient}) == 0) {
         return;
       }
-      AuditPatient(*this, InternalPatientID, SessionUserName(), "COVERAGE REMOVED", "INSURANCE");
+      AuditPatient(*this, patient, SessionUserName(), "COVERAGE REMOVED", "INSURANCE");
     });
   }
 

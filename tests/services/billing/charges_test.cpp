@@ -271,6 +271,14 @@ TEST_F(ChargesTest, ALevelHasItsKeyAndItsNameWhicheverAFormChanges) {
   EXPECT_EQ(save().CoverageLevelID, 3);
 }
 
+TEST_F(ChargesTest, AFormFromBeforeAMergeStillRemovesCoverage) {
+  ASSERT_EQ(Insure(admin_, 7), "");
+  AddPatient("P8", {{"INTERNALPATIENTID", 8}});
+  CoPatientStudySeriesRecordService(admin_).MergePatientRecords("", 7, 8);
+  coverages_.RemoveInsuredCoverage(7, Number("SELECT INTERNALCOVERAGEID FROM INSURANCECOVERAGE"));
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTCOVERAGEMAP"), 0);
+}
+
 TEST_F(ChargesTest, CoverageMovesUpWhenTheOneBeforeItEnds) {
   std::vector<TInsuredCoverageInfo> coverages(3);
   for (int i = 0; i < 3; ++i) {
