@@ -3,6 +3,7 @@
 #include <unicode/uloc.h>
 
 #include <algorithm>
+#include <set>
 
 #include "data/dicomtypes/person_name.h"
 #include "data/patients/patient_identity.h"
@@ -90,6 +91,20 @@ Sql SSNCondition(const std::string& text) {
   return AnyOf("P.SSN STARTING WITH ?", is_ssn ? WaysToWriteSSN(text) : std::vector{text});
 }
 
+// Forms store the digits alone, and show them as "(555)867-5309".
+Sql PhoneCondition(SqlName column, const std::string& text) {
+  std::string digits = text;
+  if (ContainsDigit(text) && text.find_first_not_of("0123456789 ()-+") == std::string::npos) {
+    std::erase_if(digits,
+                  [](char c) { return std::string_view(" ()-").find(c) != std::string::npos; });
+  }
+  TSQLSubCriteria any;
+  for (const std::string& number : std::set{text, digits}) {
+    any.AddOptionalCriteria({"%s STARTING WITH ?", column, number});
+  }
+  return any.SQLSubCriteria();
+}
+
 }  // namespace
 
 TPatientSummaryInfoList ReadPatientSummaries(DbClient& db, const Sql& rest) {
@@ -120,8 +135,8 @@ TPatientSummaryInfoList SearchPatients(DbClient& db, const PatientSearch& wanted
     searches.push_back({pmcSSN, SSNCondition(text), {"P.SSN"}});
   }
   if (may_be_number && !has_letter && !text.empty()) {
-    searches.push_back({pmcHomePhone, {"P.HOMEPHONE STARTING WITH ?", text}, {"P.HOMEPHONE"}});
-    searches.push_back({pmcCellPhone, {"P.CELLPHONE STARTING WITH ?", text}, {"P.CELLPHONE"}});
+    searches.push_back({pmcHomePhone, PhoneCondition("P.HOMEPHONE", text), {"P.HOMEPHONE"}});
+    searches.push_back({pmcCellPhone, PhoneCondition("P.CELLPHONE", text), {"P.CELLPHONE"}});
   }
 
   const int limit = Configuration().System().MetaSearchMaxRecordNumber.GetValue();
