@@ -461,6 +461,7 @@ class Correction {
     if (is_meant) {
       RememberFormer(former_study->AsInteger("INTERNALPATIENTID"));
       JoinOrders(db_, series_, info_);
+      LeaveOrders(db_, series_, info_);
       if (was_anothers) {
         Call(db_, "JOIN_ORDER", {{"SERIESINSTANCEUID", series_}, {"ORDERUID", study_uid_}});
       }

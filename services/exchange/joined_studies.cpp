@@ -9,23 +9,28 @@ namespace station {
 namespace {
 
 constexpr DcmTagKey kUID{0x0040, 0xA124};
+constexpr DcmTagKey kLostUID{0x0040, 0xA171};
 
-// None that another study has by now: an order that was merged by mistake may have come again.
-StringArray UIDsOfStudy(DbClient& db, const std::string& series) {
+// Another study has one by now if an order that was merged by mistake has come again.
+StringArray UIDsOfStudy(DbClient& db, const std::string& series, bool are_lost = false) {
   return Column<StringArray>(
       db, {"SELECT DISTINCT H.STUDYINSTANCEUID FROM GENERALSERIES G JOIN STUDYUIDHISTORY H"
            " ON H.INTERNALSTUDYID = G.INTERNALSTUDYID WHERE G.SERIESINSTANCEUID = ?"
-           " AND NOT EXISTS(SELECT 1 FROM PATIENTSTUDY S"
+           " AND IIF(EXISTS(SELECT 1 FROM PATIENTSTUDY S"
            " WHERE S.STUDYINSTANCEUID = H.STUDYINSTANCEUID"
-           " AND S.INTERNALSTUDYID <> H.INTERNALSTUDYID)",
-           series});
+           " AND S.INTERNALSTUDYID <> H.INTERNALSTUDYID), 'Y', 'N') = ?",
+           series, are_lost});
+}
+
+void WriteUIDs(const StringArray& uids, DcmTagKey tag, TZRDicomObject& info) {
+  info.DicomInfo().SetTagStr(tag, JoinValues({uids.begin(), uids.end()}));
 }
 
 }  // namespace
 
 void WriteStudyUIDs(DbClient& db, const std::string& series, TZRDicomObject& info) {
-  const StringArray uids = UIDsOfStudy(db, series);
-  info.DicomInfo().SetTagStr(kUID, JoinValues({uids.begin(), uids.end()}));
+  WriteUIDs(UIDsOfStudy(db, series), kUID, info);
+  WriteUIDs(UIDsOfStudy(db, series, true), kLostUID, info);
 }
 
 bool HasStudyJoined(DbClient& db, const std::string& series, const TZRDicomObject& info) {
@@ -40,6 +45,16 @@ void JoinOrders(DbClient& db, const std::string& series, const TZRDicomObject& i
   if (!info.DicomInfo().TagExists(kUID) || !HasStudyJoined(db, series, info)) return;
   for (const std::string& uid : info.DicomInfo().GetTagStrArray(kUID)) {
     Call(db, "JOIN_ORDER", {{"SERIESINSTANCEUID", series}, {"ORDERUID", uid}});
+  }
+}
+
+void LeaveOrders(DbClient& db, const std::string& series, const TZRDicomObject& info) {
+  for (const std::string& uid : info.DicomInfo().GetTagStrArray(kLostUID)) {
+    Execute(db, {"UPDATE STUDYUIDHISTORY H SET STUDYINSTANCEUID = (SELECT S.STUDYINSTANCEUID"
+                 " FROM PATIENTSTUDY S WHERE S.INTERNALSTUDYID = H.INTERNALSTUDYID)"
+                 " WHERE STUDYINSTANCEUID = ? AND FORMERKEY IS NOT NULL AND INTERNALSTUDYID ="
+                 " (SELECT INTERNALSTUDYID FROM GENERALSERIES WHERE SERIESINSTANCEUID = ?)",
+                 uid, series});
   }
 }
 

@@ -598,27 +598,46 @@ TEST_F(TwoStationsTest, AnOrderWaitsOrIsToBeReadAtBothWhenItsImagesAreMovedOrMer
       "SELECT STUDYINSTANCEUID, PATIENTID, STATUSORDER FROM PATIENTSTUDY ORDER BY STUDYINSTANCEUID";
   EXPECT_EQ(second_.Read(exams), "1.2.1 P2 120; 1.2.2 P1 20");
 
-  // The last one was a mistake, and its order comes again.
-  for (ServedStation* station : {&first_, &second_}) {
-    station->Change(
+  const auto order_again = [&](ServedStation& station, const std::string& study,
+                               const std::string& patient) {
+    station.Change(
         "INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, PATIENTID, ISSUEROFPATIENTID, STATUSORDER)"
-        " VALUES ('1.2.5', 'P1', 'HOSPITAL', 20)");
-    station->Start();
-  }
-  EXPECT_TRUE(first_.Ask<CoPatientStudySeriesRecordService>([](auto& records) {
-    const int key = records.GetSeriesRecordWithSeriesUID("1.2.1.1")->InternalStudyID;
-    TStudyRecord study = *records.GetDetailedStudyRecordWithInternalStudyID(key);
-    study.StudyDescription = "Chest";
-    records.SaveAndReturnUpdatedStudyRecord(study, 1, "");
-    return true;
-  }));
-  Settle();
+        " VALUES ('" +
+        study + "', '" + patient + "', 'HOSPITAL', 20)");
+  };
+  const auto describe = [&](const std::string& description) {
+    first_.Start();
+    second_.Start();
+    Settle();
+    EXPECT_TRUE(first_.Ask<CoPatientStudySeriesRecordService>([&](auto& records) {
+      const int key = records.GetSeriesRecordWithSeriesUID("1.2.1.1")->InternalStudyID;
+      TStudyRecord study = *records.GetDetailedStudyRecordWithInternalStudyID(key);
+      study.StudyDescription = description;
+      records.SaveAndReturnUpdatedStudyRecord(study, 1, "");
+      return true;
+    }));
+    Settle();
+  };
+  // The last one was a mistake, and its order comes again.
+  for (ServedStation* station : {&first_, &second_}) order_again(*station, "1.2.5", "P1");
+  describe("Chest");
   first_.Stop(SIGTERM);
   second_.Stop(SIGTERM);
   EXPECT_EQ(second_.Read(exams), "1.2.1 P2 120; 1.2.2 P1 20; 1.2.5 P1 20");
   EXPECT_EQ(
       second_.Read("SELECT STUDYDESCRIPTION FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = '1.2.1'"),
       "Chest");
+
+  // So was the one before, and only the other station is told.
+  order_again(second_, "1.2.4", "P2");
+  describe("Lung");
+  Store(second_, {.PatientID = "P2", .StudyInstanceUID = "1.2.4", .SeriesInstanceUID = "1.2.4.1"});
+  Settle();
+  first_.Stop(SIGTERM);
+  second_.Stop(SIGTERM);
+  EXPECT_EQ(second_.Read(exams), "1.2.1 P2 120; 1.2.2 P1 20; 1.2.4 P2 120; 1.2.5 P1 20");
+  const char* series = "SELECT SERIESINSTANCEUID, STUDYINSTANCEUID FROM GENERALSERIES ORDER BY 1";
+  EXPECT_EQ(first_.Read(series), "1.2.1.1 1.2.1; 1.2.4.1 1.2.4");
 }
 
 // Messages have told both of the orders. The first one's users merge two people by mistake, and
