@@ -421,7 +421,7 @@ class Correction {
     if (Takes(&CorrectionTimes::study_of_series)) {
       Call(db_, "FOLLOW_SERIES",
            {{"SERIESINSTANCEUID", series_},
-            {"NEWSTUDYINSTANCEUID", study_uid_},
+            {"NEWSTUDYINSTANCEUID", UIDHere()},
             {"HASJOINED", HasStudyJoined(db_, series_, info_)},
             {"TIMEMOVED", told_.study_of_series}});
       here_ = ReadCorrectionTimes(db_, series_);
@@ -505,6 +505,23 @@ class Correction {
     return study.AsString("STUDYINSTANCEUID") ==
            DerivedUID(
                {study_uid_, study.AsString("PATIENTID"), study.AsString("ISSUEROFPATIENTID")});
+  }
+
+  // A device may have given one UID to studies of two patients, of which this station has met the
+  // other one first.
+  std::string UIDHere() const {
+    const auto study = FindStudy(*db_.Connection(), study_uid_);
+    if (!study || (study->AsString("PATIENTID") == patient_.PatientID &&
+                   study->AsString("ISSUEROFPATIENTID") == patient_.IssuerOfPatientID)) {
+      return study_uid_;
+    }
+    std::vector<TPatientRegistrationInfo> owners{patient_};
+    owners.insert(owners.end(), former_.of_study.begin(), former_.of_study.end());
+    for (const TPatientRegistrationInfo& owner : owners) {
+      const std::string own = DerivedUID({study_uid_, owner.PatientID, owner.IssuerOfPatientID});
+      if (FindStudy(*db_.Connection(), own)) return own;
+    }
+    return study_uid_;
   }
 
   bool Takes(TDateTime CorrectionTimes::*row) {

@@ -640,6 +640,36 @@ TEST_F(TwoStationsTest, AnOrderWaitsOrIsToBeReadAtBothWhenItsImagesAreMovedOrMer
   EXPECT_EQ(first_.Read(series), "1.2.1.1 1.2.1; 1.2.4.1 1.2.4");
 }
 
+// The stations get them in different order.
+TEST_F(TwoStationsTest, StudiesOfTwoPatientsWithOneUIDStayApartWhenOneIsMerged) {
+  const auto store = [&](ServedStation& station, const std::string& patient,
+                         const std::string& study = "1.2.1") {
+    Store(station, {.PatientID = patient,
+                    .PatientsName = patient == "P1" ? "Adams^Ann" : "Baker^Ben",
+                    .StudyInstanceUID = study,
+                    .SeriesInstanceUID = study + "." + patient.substr(1)});
+  };
+  second_.Start();
+  store(second_, "P2");
+  store(second_, "P1");
+  second_.Stop(SIGTERM);
+  first_.Start();
+  store(first_, "P1");
+  store(first_, "P2");
+  store(first_, "P1", "1.2.2");
+  second_.Start();
+  Settle();
+  first_.Stop(SIGTERM);
+  second_.Stop(SIGTERM);
+  first_.Change("EXECUTE PROCEDURE MERGESTUDIES('1.2.2', '1.2.1', 'ADMIN')");
+  Exchange();
+  const char* owners =
+      "SELECT SERIESINSTANCEUID, PATIENTID FROM GENERALSERIES G"
+      " JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = G.INTERNALSTUDYID ORDER BY 1";
+  EXPECT_EQ(first_.Read(owners), "1.2.1.1 P1; 1.2.1.2 P2; 1.2.2.1 P1");
+  EXPECT_EQ(second_.Read(owners), first_.Read(owners));
+}
+
 // Messages have told both of the orders. The first one's users merge two people by mistake, and
 // part them again.
 TEST_F(TwoStationsTest, ExamsOfThoseWhoWereMergedByMistakeGoToTheRightOneAtBoth) {
