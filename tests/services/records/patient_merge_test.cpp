@@ -222,6 +222,11 @@ TEST_F(PatientMergeTest, WhoWasRegisteredTwiceIsOnePatientWithAllOfBoth) {
       "INSERT INTO PATIENTPROBLEM (INTERNALPATIENTID, PROBCODEID)"
       " SELECT P.INTERNALPATIENTID, IIF(P.PATIENTID = 'NEW', C.PROBCODEID, 999)"
       " FROM PATIENTMODULE P JOIN PROBCODES C ON C.PROBCODENAME = '160245001'");
+  // One vaccination, of which a registry knows already.
+  Execute(
+      "INSERT INTO IMMUNIZATION (INTERNALPATIENTID, INTERNALVACCINEID, SUBMITTIMESTAMP)"
+      " SELECT INTERNALPATIENTID, 1, IIF(PATIENTID = 'OLD', LOCALTIMESTAMP, NULL)"
+      " FROM PATIENTMODULE");
   Execute(
       "UPDATE PATIENTVISIT SET WEIGHT = IIF(INTERNALPATIENTID = (SELECT INTERNALPATIENTID"
       " FROM PATIENTMODULE WHERE PATIENTID = 'OLD'), 80, 0) WHERE VISITNUMBER = 'both'");
@@ -263,6 +268,7 @@ TEST_F(PatientMergeTest, WhoWasRegisteredTwiceIsOnePatientWithAllOfBoth) {
                                                 {"PATIENTREMINDERS", 2},
                                                 {"PATIENTPROBLEM WHERE PROBCODEID = 999", 1},
                                                 {"PATIENTPROBLEM", 1},
+                                                {"IMMUNIZATION", 1},
                                                 {"CONFLICTTABLE", 0},
                                                 {"PATIENTSTUDY", 3},
                                                 {"SERIESOBJECTS", 2},
