@@ -97,10 +97,14 @@ TEST(DocumentConverter, LosesNoColumnAtTheEdgeOfThePaper) {
 }
 
 TEST(DocumentConverter, WritesValuesAsTheirPlaceLooksNotAsTheLabelBeforeThem) {
-  const Binary letter = ToBytes("{\\rtf1 {\\b Name: }{\\*\\bkmkstart A}A{\\*\\bkmkend A}\\par}");
-  EXPECT_THAT(
-      ToText(RunDocumentJob({.document = letter, .texts = {{{"A"}, "Doe"}}, .extension = "html"})),
-      HasSubstr("<b>Name: </b>Doe"));
+  const Binary letter = ToBytes(
+      "{\\rtf1 {\\b Name: }{\\*\\bkmkstart A}A{\\*\\bkmkend A}\\par"
+      "{\\b CT:}{\\*\\bkmkstart Body}Body{\\*\\bkmkend Body}\\par}");
+  EXPECT_THAT(ToText(RunDocumentJob({.document = letter,
+                                     .texts = {{{"A"}, "Doe"}},
+                                     .body = ToBytes("<html><body><p>None</p></body></html>"),
+                                     .extension = "html"})),
+              AllOf(HasSubstr("<b>Name: </b>Doe"), HasSubstr("<b>CT:</b>None")));
 }
 
 // The office gets those in pieces.
