@@ -39,9 +39,7 @@ Arrival::Arrival(DbConnection& connection, TZRDicomObject& object, const ImportO
       names_issuer(SettleIssuer()),
       names_offset(SettleOffset()),
       made(ReadTime()),
-      revised(Revise()) {
-  SettleAccessionNumber();
-}
+      revised(Revise()) {}
 
 bool Arrival::SettleIssuer() {
   auto& patient = object.PatientAttribute;
@@ -59,16 +57,6 @@ bool Arrival::SettleOffset() {
   if (TryGetTimeBias(offset())) return true;
   changes.Set(offset, GetTimeBiasStr(OffsetWhenMade(object)));
   return false;
-}
-
-// What was scanned at once for several orders may have no number of its own, but name theirs.
-void Arrival::SettleAccessionNumber() {
-  Text& number = object.StudyAttribute.AccessionNumber;
-  if (options.is_copy || options.process_all || !number().empty()) return;
-  for (DcmItem* const order : object.DicomInfo().ListTagSQ({0x0040, 0x0275})) {
-    const std::string ordered = TZRStudyAttribute(object.File(), order).AccessionNumber();
-    if (!ordered.empty()) return changes.Set(number, ordered);
-  }
 }
 
 TimeOfMaking Arrival::ReadTime() const {

@@ -23,8 +23,7 @@ struct TimeOfMaking {
 // `changes`.
 class Arrival {
  public:
-  // Gives the object the UTC offset, the accession number and the issuer of the patient's ID where
-  // it lacks them.
+  // Gives the object the UTC offset and the issuer of the patient's ID where it lacks them.
   Arrival(DbConnection& connection, TZRDicomObject& object, const ImportOptions& options,
           ImportRules& rules);
 
@@ -63,7 +62,6 @@ class Arrival {
  private:
   bool SettleIssuer();
   bool SettleOffset();
-  void SettleAccessionNumber();
   TimeOfMaking ReadTime() const;
   std::optional<TDateTime> Revise();
 };

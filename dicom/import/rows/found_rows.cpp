@@ -43,7 +43,10 @@ class RowSearch {
   }
 
   FoundRows Run() {
-    if (!arrival_.options.skip_parent_info) SettleStudy();
+    if (!arrival_.options.skip_parent_info) {
+      SettleStudy();
+      SettleAccessionNumber();
+    }
     FindInstance();
     if (!found_.refusal.empty()) return std::move(found_);
     came_as_ = arrival_.Patient();
@@ -55,6 +58,7 @@ class RowSearch {
 
  private:
   void SettleStudy();
+  void SettleAccessionNumber();
 
   void FindInstance();
   bool HasComeBack();
@@ -119,6 +123,22 @@ void RowSearch::SettleStudy() {
   changes_.Set(uid, DerivedUID(texts));
   found_.study = FindStudy(connection_, uid());
   if (!found_.study) found_.conflict = owner;
+}
+
+// What was scanned at once for several orders may have no number of its own, but name theirs. That
+// is no news for a study that has a number.
+void RowSearch::SettleAccessionNumber() {
+  constexpr DcmTagKey kOrders{0x0040, 0x0275}, kNumber{0x0008, 0x0050};
+  const ImportOptions& options = arrival_.options;
+  Text& number = object_.StudyAttribute.AccessionNumber;
+  if (options.is_copy || options.process_all || !number().empty() ||
+      (found_.study && found_.study->AsString("ACCESSIONNUMBER") != MadeNumber(*found_.study))) {
+    return;
+  }
+  for (DcmItem* const order : object_.DicomInfo().ListTagSQ(kOrders)) {
+    const std::string ordered = TDicomInfo(object_.File(), order).GetTagStr(kNumber);
+    if (!ordered.empty()) return changes_.Set(number, ordered);
+  }
 }
 
 // The object's own row tells its series and study, whatever the object says.

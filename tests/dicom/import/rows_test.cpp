@@ -368,6 +368,13 @@ TEST_F(ImportRowsTest, PlannedExamsAreMadeOnceTheirImagesAreStored) {
   Import(*object);
   EXPECT_EQ(Rows(exams),
             "A77 120 2020-01-31 10:15; A78 120 2020-01-31 10:15; A79 120 2020-01-31 10:15");
+
+  object = MakeNewerObject(3);
+  object->StudyAttribute.AccessionNumber = "";
+  add_order(*object, "A80");
+  Import(*object);
+  EXPECT_EQ(Rows("SELECT COUNT(*) FROM PATIENTSTUDY WHERE ACCESSIONNUMBER = 'A80'"), "0")
+      << "the exam has its number";
 }
 
 // Few devices say who issued an ID, and she has married since.
