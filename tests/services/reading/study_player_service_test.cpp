@@ -169,7 +169,17 @@ TEST_F(StudyPlayerServiceTest, NamesakesAreToldApart) {
   TStudyPlayer sue = Reader("Smith");
   sue.MiddleName = "X";
   players_.AssignStudiesToPlayer(sue, {Uid(1)}, "", "");
-  EXPECT_THAT(ListOf("sue"), ElementsAre(1));
+  AddReader("son", "Smith");
+  Execute("UPDATE USERLIST SET NAMESUFFIX = 'Jr.' WHERE USERNAME = 'son'");
+  for (const char* const values : {"(2, 0, 'SMITH', 'x', NULL)", "(3, 0, 'SMITH', NULL, 'JR.')"}) {
+    Execute(  // as from a device
+        "INSERT INTO STUDYPLAYERLIST (INTERNALSTUDYID, PLAYERTYPE, LASTNAME, MIDDLENAME, "
+        "NAMESUFFIX)"
+        " VALUES " +
+        std::string(values));
+  }
+  EXPECT_THAT(ListOf("son"), ElementsAre(3));
+  EXPECT_THAT(ListOf("sue"), ElementsAre(1, 2));
 }
 
 TEST_F(StudyPlayerServiceTest, PeopleWhoStayAreLeftToDevices) {
