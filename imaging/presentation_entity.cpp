@@ -65,6 +65,14 @@ void TurnPixels(const ConstImageView& source, const ImageView& target,
   });
 }
 
+// Of a picture that fills the geometry's destination, which may reach beyond the output.
+ConstImageView SeenPart(const ConstImageView& picture, const PresentationGeometry& geometry,
+                        const OutputArea& output) {
+  const TRect& place = geometry.Destination;
+  return picture.Region(
+      {-place.Left, -place.Top, output.Width - place.Left, output.Height - place.Top});
+}
+
 // Fills the target with the part of an image that is shown, turned as it is seen.
 void Place(const ConstImageView& image, const PresentationGeometry& geometry,
            Interpolation interpolation, const ImageView& target) {
@@ -289,9 +297,10 @@ Bitmap TZRPresentationEntity::RenderBitmap(Presentation& presentation, const Out
   Bitmap bitmap(
       output.Width, output.Height,
       is_gray && format == PictureFormat::Smallest ? Bitmap::Format::Gray : Bitmap::Format::Color);
-  const bool is_covered = geometry_.Destination == TRect{0, 0, output.Width, output.Height};
+  const TRect& destination = geometry_.Destination;
+  const ImageView target = bitmap.View().Region(destination);
+  const bool is_covered = target.width == output.Width && target.height == output.Height;
   if (!is_covered) bitmap.Fill(background);
-  const ImageView target = bitmap.View().Region(geometry_.Destination);
   const bool has_overlays =
       options_.OverlayVisible && !(frame_->Overlays.empty() && presentation.Overlays.empty());
   const bool is_plain = is_gray && !has_overlays && !geometry_.IsWarped;
@@ -304,11 +313,12 @@ Bitmap TZRPresentationEntity::RenderBitmap(Presentation& presentation, const Out
   const bool is_large = std::int64_t(stored.width) * stored.height > kLarge && stored.depth == 16 &&
                         !frame_->IsSigned && !has_padding;
   if (is_plain && !is_turned && HasSize(geometry_.Source, geometry_.Destination)) {
-    ApplyTable(stored.Region(geometry_.Source), palette, target);
+    ApplyTable(SeenPart(stored.Region(geometry_.Source), geometry_, output), palette, target);
     return bitmap;
   }
   if (is_plain && is_large) {
-    ApplyTable(ScaledPixels(stored, target.width, target.height), palette, target);
+    const ConstImageView scaled = ScaledPixels(stored, destination.Width(), destination.Height());
+    ApplyTable(SeenPart(scaled, geometry_, output), palette, target);
     return bitmap;
   }
 
@@ -324,14 +334,19 @@ Bitmap TZRPresentationEntity::RenderBitmap(Presentation& presentation, const Out
     for (const OverlayBits& overlay : presentation.Overlays) BurnOverlay(overlay, picture.View());
   }
 
-  Buffer scaled(bitmap.IsGray() ? 0 : target.width, target.height, is_gray ? 1 : 3, 8);
-  const ImageView shown = bitmap.IsGray() ? target : scaled.View();
+  Buffer scaled(destination.Width(), destination.Height(), is_gray ? 1 : 3, 8);
+  const ImageView shown = scaled.View();
   if (geometry_.IsWarped) {
     WarpAffine(picture.View(), shown, geometry_.Warp, options_.Interpolate, background);
   } else {
     Place(picture.View(), geometry_, options_.Interpolate, shown);
   }
-  if (!bitmap.IsGray()) DrawBytes(shown, target);
+  const ConstImageView seen = SeenPart(shown, geometry_, output);
+  if (bitmap.IsGray()) {
+    CopyImage(seen, target);
+  } else {
+    DrawBytes(seen, target);
+  }
   return bitmap;
 }
 
@@ -413,12 +428,15 @@ Bitmap TZRPresentationEntity::DrawValues(const ConstImageView& values, const Out
   Bitmap bitmap(output.Width, output.Height, Bitmap::Format::Color);
   Buffer shown(output.Width, output.Height, 1, 8 * sizeof(Value));
   FillImage(shown.View(), background);
-  const ImageView target = shown.View().Region(geometry_.Destination);
+  Buffer picture(geometry_.Destination.Width(), geometry_.Destination.Height(), 1,
+                 8 * sizeof(Value));
   if (geometry_.IsWarped) {
-    WarpAffine(values, target, geometry_.Warp, interpolation, background);
+    WarpAffine(values, picture.View(), geometry_.Warp, interpolation, background);
   } else {
-    Place(values, geometry_, interpolation, target);
+    Place(values, geometry_, interpolation, picture.View());
   }
+  CopyImage(SeenPart(picture.View(), geometry_, output),
+            shown.View().Region(geometry_.Destination));
   DrawPixels<Value>(shown.View(), bitmap.View(), [most](const Value* value) {
     return ColorOfStoredValue(std::min(*value, most));  // which enlarging may exceed
   });

@@ -11,9 +11,12 @@ int Round(double value) {
   return static_cast<int>(std::lrint(value));
 }
 
-// From the middle of the first pixel to the middle of the last one: the measure that stored
-// annotations and front ends count with.
 double Extent(double first, double last) {
+  return last - first + 1;
+}
+
+// Of an area that lies askew, from the middle of the first pixel to that of the last one.
+double ExtentAskew(double first, double last) {
   return std::max(last - first, 1.0);
 }
 
@@ -54,20 +57,27 @@ struct Span {
   int source_begin, source_end, target_begin, target_end;
 };
 
+// The outermost pixels may be seen in part, and then reach beyond the output.
 Span Place(double first, double last, int size, double scale, double offset, int room) {
-  const double begin = std::max(first, 0.0), end = std::min(last, size - 1.0);
-  // What is left over of a pixel is no room: an enlarged part would stand beside a black line.
-  const bool is_full = room - Extent(first, last) * scale < scale;
+  constexpr double kRounding = 1e-6;
+  const double slack = room - Extent(first, last) * scale;
+  if (slack < scale) {  // no black line stands where a part of the next pixel finds room
+    first -= offset / scale;
+    last += (slack - offset) / scale;
+    offset = 0;
+  }
+  const auto clamp = [size](double edge) { return std::clamp(edge, 0.0, double(size)); };
   Span span;
-  span.source_begin = std::clamp(Round(begin), 0, size);
-  span.source_end = std::clamp(Round(end) + 1, span.source_begin, size);
+  span.source_begin = static_cast<int>(std::floor(clamp(first + kRounding)));
+  span.source_end = static_cast<int>(std::ceil(clamp(last + 1 - kRounding)));
+  const auto place = [&](int edge) {
+    constexpr double kFarAway = 1 << 30;
+    return Round(std::clamp(offset + (edge - first) * scale, -kFarAway, kFarAway));
+  };
+  span.target_begin = place(span.source_begin);
   // Even a strip of a few rows leaves a line.
-  const int length = std::max(Round((span.source_end - span.source_begin) * scale),
-                              static_cast<int>(span.source_end > span.source_begin));
-  const double edge = is_full ? 0 : offset;
-  span.target_begin = std::clamp(Round(edge + (begin - first) * scale), 0, room);
-  span.target_end = std::min(room, span.target_begin + length);
-  if (is_full && length > 0 && last <= size - 1) span.target_end = room;
+  span.target_end = std::max(place(span.source_end),
+                             span.target_begin + (span.source_end > span.source_begin ? 1 : 0));
   return span;
 }
 
@@ -110,8 +120,8 @@ TFloat64Rect OutputToImage(const PresentationGeometry& geometry, int columns, in
   const TRect& target = geometry.Destination;
   const TFloat64Rect turned(source.Left + (output.Left - target.Left) / geometry.ScaleX,
                             source.Top + (output.Top - target.Top) / geometry.ScaleY,
-                            source.Left + (output.Right - target.Left) / geometry.ScaleX,
-                            source.Top + (output.Bottom - target.Top) / geometry.ScaleY);
+                            source.Left + (output.Right - target.Left) / geometry.ScaleX - 1,
+                            source.Top + (output.Bottom - target.Top) / geometry.ScaleY - 1);
   return UnturnArea(turned, columns, rows, geometry.QuarterTurns, geometry.HFlip);
 }
 
@@ -141,8 +151,8 @@ PresentationGeometry ComputeGeometry(int columns, int rows, const Presentation& 
     // The turned area's bounding box has to fit.
     const double turn = angle * std::acos(-1.0) / 180;
     const double mirror = presentation.HFlip ? -1 : 1;
-    const double width = Extent(area.Left, area.Right);
-    const double height = Extent(area.Top, area.Bottom) * presentation.AspectRatio;
+    const double width = ExtentAskew(area.Left, area.Right);
+    const double height = ExtentAskew(area.Top, area.Bottom) * presentation.AspectRatio;
     const double cosine = std::cos(turn), sine = std::sin(turn);
     const double across = std::abs(width * cosine) + std::abs(height * sine);
     const double down = std::abs(width * sine) + std::abs(height * cosine);

@@ -17,7 +17,7 @@ struct OutputArea {
 // Which part of an image is shown where, and how large.
 struct PresentationGeometry {
   TRect Source;       // in the image, turned as QuarterTurns and HFlip say
-  TRect Destination;  // in the output
+  TRect Destination;  // in the output, and beyond it where its outermost pixels are seen in part
   double ScaleX = 1;  // output pixels by image pixel
   double ScaleY = 1;
 

@@ -185,11 +185,11 @@ std::optional<TFloat64Rect> ZoomedArea(const TImageRequestInfo& request, const I
     const auto geometry = ComputeGeometry(frame.Columns, frame.Rows, presentation, output);
     area = OutputToImage(geometry, frame.Columns, frame.Rows, area);
   } else {
-    area = {area.Left * frame.Columns, area.Top * frame.Rows, area.Right * frame.Columns,
-            area.Bottom * frame.Rows};
+    area = {area.Left * frame.Columns, area.Top * frame.Rows, area.Right * frame.Columns - 1,
+            area.Bottom * frame.Rows - 1};
   }
   constexpr double kSmallest = 8;
-  if (area.Right - area.Left < kSmallest || area.Bottom - area.Top < kSmallest) return {};
+  if (area.Right - area.Left + 1 < kSmallest || area.Bottom - area.Top + 1 < kSmallest) return {};
   return area;
 }
 

@@ -158,8 +158,8 @@ TEST(Geometry, JustifiesWhereThereIsRoom) {
 TEST(Geometry, ShowsAPartEnlargedAndRoomAroundTheImage) {
   EXPECT_EQ(RenderAll({.DisplayedArea = TFloat64Rect{1, 0, 2, 1}}, {4, 4})[3],
             std::vector({5, 5, 6, 6}));
-  EXPECT_EQ(RenderAll({.DisplayedArea = TFloat64Rect{-1, -1, 3, 2}}, {4, 3})[1],
-            std::vector({0, 1, 2, 3}));
+  EXPECT_EQ(RenderAll({.DisplayedArea = TFloat64Rect{-1, -1, 3, 2}}, {5, 4})[1],
+            std::vector({0, 1, 2, 3, 0}));
   EXPECT_NE(RenderAll({.DisplayedArea = TFloat64Rect{-10, 0, 13, 1}}, {3, 3})[1][1], 0)
       << "however small";
   EXPECT_THROW(RenderAll({.DisplayedArea = TFloat64Rect{2, 0, 1, 1}}, {4, 4}),
@@ -167,12 +167,18 @@ TEST(Geometry, ShowsAPartEnlargedAndRoomAroundTheImage) {
   EXPECT_THROW(RenderAll({}, {0, 4}), std::invalid_argument);
 }
 
+// Nor is the image stretched, of which the outermost pixels are seen in part.
 TEST(Geometry, NoBlackLineStandsBesideAnEnlargedPart) {
   for (const double zoom : {3.0, 7.5, 40.0}) {
     for (const double at : {100.0, 100.5, 101.5}) {
-      const TFloat64Rect part(at, at, at + 1000 / zoom - 1, at + 500 / zoom - 1);
+      const TFloat64Rect part(at, at, std::rint(at + 1000 / zoom - 1),
+                              std::rint(at + 500 / zoom - 1));
       const auto geometry = ComputeGeometry(512, 512, {.DisplayedArea = part}, {1000, 500});
-      EXPECT_EQ(geometry.Destination, (TRect{0, 0, 1000, 500})) << zoom << " at " << at;
+      const TRect& shown = geometry.Destination;
+      EXPECT_TRUE(shown.Left <= 0 && shown.Top <= 0 && shown.Right >= 1000 && shown.Bottom >= 500)
+          << zoom << " at " << at;
+      EXPECT_NEAR(shown.Width(), geometry.Source.Width() * geometry.ScaleX, 1);
+      EXPECT_NEAR(shown.Height(), geometry.Source.Height() * geometry.ScaleX, 1);
     }
   }
 }
