@@ -81,6 +81,18 @@ Span Place(double first, double last, int size, double scale, double offset, int
   return span;
 }
 
+// What can go at the ends of an area's side while the image stays where it is.
+TFloat64Point SpareRoom(double first, double last, int size, TZRPresentationAlignment alignment,
+                        TZRPresentationAlignment begin, TZRPresentationAlignment end) {
+  constexpr double kFewest = 8;  // pixels that an area must have
+  const double most = std::max(last - first - kFewest, 0.0);
+  const double before = std::clamp(-first, 0.0, most);
+  const double after = std::clamp(last - (size - 1), 0.0, most);
+  if (alignment == begin) return {0, after};
+  if (alignment == end) return {before, 0};
+  return {std::min(before, after), std::min(before, after)};
+}
+
 // An area that is shown as large as the rectangle of a warped output would fill all of it. Its
 // shape doesn't matter, since a warped picture also shows what lies around.
 TFloat64Rect UnwarpArea(const PresentationGeometry& geometry, const TFloat64Rect& output) {
@@ -123,6 +135,35 @@ TFloat64Rect OutputToImage(const PresentationGeometry& geometry, int columns, in
                             source.Left + (output.Right - target.Left) / geometry.ScaleX - 1,
                             source.Top + (output.Bottom - target.Top) / geometry.ScaleY - 1);
   return UnturnArea(turned, columns, rows, geometry.QuarterTurns, geometry.HFlip);
+}
+
+TFloat64Rect TrimToImage(const TFloat64Rect& area, int columns, int rows,
+                         const PresentationGeometry& geometry, TZRPresentationAlignment alignment) {
+  TFloat64Rect seen = TurnArea(area, columns, rows, geometry.QuarterTurns, geometry.HFlip);
+  const bool lies = geometry.QuarterTurns % 2 == 1;
+  const TFloat64Point across = SpareRoom(seen.Left, seen.Right, lies ? rows : columns, alignment,
+                                         plLeftJustify, plRightJustify);
+  const TFloat64Point down = SpareRoom(seen.Top, seen.Bottom, lies ? columns : rows, alignment,
+                                       plTopJustify, plBottomJustify);
+  const double width = Extent(seen.Left, seen.Right), height = Extent(seen.Top, seen.Bottom);
+  const double spare_width = (across.X + across.Y) / width;
+  const double spare_height = (down.X + down.Y) / height;
+  if (spare_width == 0 && spare_height == 0) {
+    // The shorter side keeps the scale, in whole pixels. The longer one may end within a pixel.
+    constexpr double kRounding = 1e-6;
+    const double shorter = std::min(width, height), more = std::rint(shorter) / shorter;
+    const double across_more = (std::floor(width * more + kRounding) - width) / 2;
+    const double down_more = (std::floor(height * more + kRounding) - height) / 2;
+    seen = {seen.Left - across_more, seen.Top - down_more, seen.Right + across_more,
+            seen.Bottom + down_more};
+  } else if (spare_width > spare_height) {
+    seen.Left += across.X;
+    seen.Right -= across.Y;
+  } else {
+    seen.Top += down.X;
+    seen.Bottom -= down.Y;
+  }
+  return UnturnArea(seen, columns, rows, geometry.QuarterTurns, geometry.HFlip);
 }
 
 TPoint NativeSize(int columns, int rows, const Presentation& presentation) {

@@ -43,6 +43,11 @@ TFloat64Point ImageScale(const PresentationGeometry& geometry);
 TFloat64Rect OutputToImage(const PresentationGeometry& geometry, int columns, int rows,
                            const TFloat64Rect& output);
 
+// An area of the output's shape without the room that it has beside the image. One side stays, for
+// the scale, so that the area is shown as before.
+TFloat64Rect TrimToImage(const TFloat64Rect& area, int columns, int rows,
+                         const PresentationGeometry& geometry, TZRPresentationAlignment alignment);
+
 // The size of the turned image in whole pixels: what a picture at native size measures.
 TPoint NativeSize(int columns, int rows, const Presentation& presentation);
 

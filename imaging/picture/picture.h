@@ -230,6 +230,7 @@ class VEXDRA_EXPORTED TZRPicture {
     TFloat64Point From;
     Viewport Where;  // at the press, as all that follows
     Presentation Shown;
+    PresentationGeometry Geometry;
     double Sensitivity = 1;
   };
   bool IsDragging() const;

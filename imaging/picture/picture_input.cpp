@@ -57,6 +57,15 @@ std::string CaptionOf(MenuCommand command, const std::vector<MenuItem>& items) {
   return item == items.end() ? "" : item->Caption;
 }
 
+// Its size doesn't depend on its place, or the image would shrink as it is moved.
+TFloat64Rect InWholePixels(const TFloat64Rect& area) {
+  const double width = std::rint(area.Right - area.Left);
+  const double height = std::rint(area.Bottom - area.Top);
+  const double left = std::rint((area.Left + area.Right - width) / 2);
+  const double top = std::rint((area.Top + area.Bottom - height) / 2);
+  return {left, top, left + width, top + height};
+}
+
 void AddSelected(const Layers& layers, std::vector<TZRCustomLayer*>& selected) {
   for (const auto& layer : layers) {
     if (layer->Selected()) selected.push_back(layer.get());
@@ -258,7 +267,12 @@ bool TZRPicture::IsDragging() const {
 void TZRPicture::BeginImageDrag(MouseTool tool, TFloat64Point at) {
   if (tool == MouseTool::Window && pixels_->SamplesPerPixel != 1) return;  // meant for gray
   auto& drawing = Configuration().Drawing();
-  drag_ = Drag{.Tool = tool, .From = at, .Where = screen_.Where, .Shown = screen_.Shown};
+  const OutputArea output{screen_.Size.X, screen_.Size.Y, Show.Alignment, Show.ScaleToDestArea};
+  drag_ = Drag{.Tool = tool,
+               .From = at,
+               .Where = screen_.Where,
+               .Shown = screen_.Shown,
+               .Geometry = ComputeGeometry(pixels_->Columns, pixels_->Rows, screen_.Shown, output)};
   if (tool == MouseTool::Window) {
     drag_->Sensitivity =
         drawing.WindowSensitivity.GetValue() *
@@ -271,7 +285,12 @@ void TZRPicture::BeginImageDrag(MouseTool tool, TFloat64Point at) {
 void TZRPicture::DragImage(TFloat64Point to) {
   if (command_.empty()) Begin(CaptionOf(drag_->Tool));
   const TZRSpatialCoordinator& places = drag_->Where.Coordinator;
-  TFloat64Rect area = *drag_->Shown.DisplayedArea;
+  const PresentationGeometry& geometry = drag_->Geometry;
+  // All that finds room at this scale, though the area may have another shape.
+  const bool fills_window = !geometry.IsWarped && !Show.ScaleToDestArea;
+  TFloat64Rect area =
+      fills_window ? OutputToImage(geometry, pixels_->Columns, pixels_->Rows, drag_->Where.Region)
+                   : *drag_->Shown.DisplayedArea;
   switch (drag_->Tool) {
     case MouseTool::Window:
       return DragWindow(to - drag_->From);
@@ -282,25 +301,28 @@ void TZRPicture::DragImage(TFloat64Point to) {
       // Up enlarges, around the place of the press: at the usual setting to the double in 100
       // pixels. What is larger than 16 images, or smaller than a few pixels, can't be meant.
       constexpr double kPixelsToDouble = 2000, kMostImages = 16, kFewestPixels = 9;
-      const double width = area.Right - area.Left, height = area.Bottom - area.Top;
+      const TFloat64Point corner = area.BottomRight() + TFloat64Point(1, 1);  // of the last pixel
+      const double width = corner.X - area.Left, height = corner.Y - area.Top;
       const double least = width / (kMostImages * pixels_->Columns);
       const double most = std::max(std::min(width, height) / kFewestPixels, 1.0);
       const double zoom =
           std::clamp(std::exp2((drag_->From.Y - to.Y) * drag_->Sensitivity / kPixelsToDouble),
                      std::min(least, most), most);
-      const TFloat64Point fixed =
-          places.ControlToImage(drag_->From) - TFloat64Point(0.5, 0.5);  // areas count from there
+      const TFloat64Point fixed = places.ControlToImage(drag_->From);
       const TFloat64Point first = fixed + (area.TopLeft() - fixed) * (1 / zoom);
-      const TFloat64Point last = fixed + (area.BottomRight() - fixed) * (1 / zoom);
-      area = {first.X, first.Y, last.X, last.Y};
+      const TFloat64Point last = fixed + (corner - fixed) * (1 / zoom);
+      area = {first.X, first.Y, last.X - 1, last.Y - 1};
     }
+  }
+  if (fills_window) {
+    area = TrimToImage(area, pixels_->Columns, pixels_->Rows, geometry, Show.Alignment);
   }
   TZRPSAttribute& attribute = Attached();
   TZRPSDisplayedAreaInfo info = attribute.DisplayedAreaInfo();
   info.SizeMode = DVPSD_scaleToFit;
   info.AutoSize = false;
   info.FitToWidth.clear();
-  info.DisplayedArea = area;
+  info.DisplayedArea = InWholePixels(area);
   attribute.SetDisplayedAreaInfo(info);
 }
 

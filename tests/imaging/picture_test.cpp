@@ -310,6 +310,48 @@ TEST_F(PictureTest, KeysEndADrag) {
   EXPECT_EQ(owner_.Commands[1], std::pair(CommandState::Completed, std::string("Window Level")));
 }
 
+// Also beside the frame that the image filled before.
+TEST_F(PictureTest, AnEnlargedImageFillsTheWindow) {
+  constexpr int kSide = 256;
+  std::vector<std::uint16_t> white(kSide * kSide, 4000);
+  DCMSetImagePixel(image_->Handle(), 1, 1, "MONOCHROME2", kSide, kSide, 16, 12, 11, 0, 1, 0,
+                   white.data(), white.size() * 2, nullptr, 75, 30, false);
+  const auto image = std::dynamic_pointer_cast<TZRDicomImage>(ReadDicomObject(image_->ToBytes()));
+  for (const TPoint size : {TPoint{640, 640}, {900, 300}, {300, 700}}) {
+    for (const auto& [angle, alignment] :
+         {std::pair(0, plCenter), {90, plCenter}, {180, plLeftJustify}}) {
+      const auto state = TZRDicomPS::CreateFromImage(*image);
+      TZRPicture picture{&owner_, image, 0, state};
+      picture.Show.DrawTexts = false;
+      picture.Show.Alignment = alignment;
+      state->PSAttribute.SetRotationAngle(angle);
+      picture.Draw(size);
+      const auto area = [&] { return state->PSAttribute.DisplayedAreaInfo().DisplayedArea; };
+      const TFloat64Rect whole = area();
+      const TFloat64Point middle =
+          (picture.DestImageRect().TopLeft() + picture.DestImageRect().BottomRight()) * 0.5;
+      const auto drag = [&](MouseTool tool, TFloat64Point way) {
+        picture.Show.Tool = tool;
+        picture.MouseDown({.At = middle, .Button = MouseButton::Left});
+        picture.MouseMove({.At = middle + way, .Button = MouseButton::Left});
+        picture.MouseUp({.At = middle + way});
+        picture.Draw(size);
+      };
+      drag(MouseTool::Zoom, {0, -300});
+      drag(MouseTool::Pan, {20, 20});
+      for (const int x : {0, size.X - 1}) {
+        for (const int y : {0, size.Y - 1}) {
+          EXPECT_GT(picture.Draw(size).Pixel(x, y) & 0xFF, 0u)
+              << size.X << " turned by " << angle << " at " << x << " " << y;
+        }
+      }
+      drag(MouseTool::Pan, {-20, -20});
+      drag(MouseTool::Zoom, {0, 300});
+      EXPECT_EQ(area(), whole) << size.X << " turned by " << angle;
+    }
+  }
+}
+
 // Further on the whole image would be there again.
 TEST_F(PictureTest, ZoomingEndsAtAFewPixels) {
   picture_.Show.Tool = MouseTool::Zoom;
