@@ -58,17 +58,17 @@ constexpr const char* kTypeProceduresSql = R"(
      ORDER BY D.ORDERID, D.INTERNALSTUDYDETAILID)";
 
 // The last one before the report was signed. A study that has joined its group since may not have
-// been read before.
+// been read before. A device may have gone on with a signed one, which was begun anew by that.
 constexpr const char* kUnsignedStatusSql = R"(
     SELECT MAX((SELECT FIRST 1 T.STATUSORDER FROM STUDYSTATUSTRANSITIONS T
                  WHERE T.INTERNALSTUDYID = M.MEMBER AND T.STATUSORDER < ?
-                 ORDER BY T.GMTTIMESTAMP DESC, T.STATUSORDER DESC))
+                 ORDER BY IIF(T.STATUSORDER > ?, 0, 1), T.GMTTIMESTAMP DESC, T.STATUSORDER DESC))
       FROM READ_TOGETHER(?) M)";
 
 // If a study was signed while it still arrived, nobody would tell it any more that it has come. One
-// that is only there for comparison decides nothing.
+// that is only there for comparison decides nothing, and one that came as signed is to be read.
 constexpr const char* kReceivedStatusSql = R"(
-    SELECT MIN(STATUS_ONCE_RECEIVED(S.EXPECTEDSTATUSORDER))
+    SELECT MIN(STATUS_ONCE_RECEIVED(NULLIF(S.EXPECTEDSTATUSORDER, ?)))
       FROM READ_TOGETHER(?) M JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = M.MEMBER)";
 
 class TRISStudyInfoService : public TZRSecureRemoteADODataModule, public IRISStudyInfoService {
@@ -190,11 +190,11 @@ class TRISStudyInfoService : public TZRSecureRemoteADODataModule, public IRISStu
     ChangeScope([&] {
       const int study = GetInternalStudyIDForStudyUID(*this, uid);
       LockStudies(*this, WithGroupedStudies(*this, {study}));
-      const auto& settings = Configuration().System();
-      auto status = Value<int>(
-          *this, BoundSql{kUnsignedStatusSql, {settings.SignedStatusValue.GetValue(), study}});
-      if (status == settings.TransmitionInProgressStatusValue.GetValue()) {
-        status = Value<int>(*this, BoundSql{kReceivedStatusSql, {study}});
+      const int is_signed = Configuration().System().SignedStatusValue.GetValue();
+      const int arrives = Configuration().System().TransmitionInProgressStatusValue.GetValue();
+      auto status = Value<int>(*this, BoundSql{kUnsignedStatusSql, {is_signed, arrives, study}});
+      if (status == arrives) {
+        status = Value<int>(*this, BoundSql{kReceivedStatusSql, {is_signed, study}});
       }
       if (status) ChangeStudies(*this, {study}, {"STATUSORDER", *status}, Editor(""));
     });

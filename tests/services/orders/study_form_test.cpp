@@ -286,6 +286,20 @@ TEST_F(StudyFormTest, AnExamIsToBeReadAgainThatWasSignedWhileItsImagesArrived) {
   Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 200");
   forms_.SetStatusPreviousToSigned(1, Uid(1));
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE STATUSORDER = 160"), 2);
+
+  Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 200");
+  for (const int status : {100, 115, 200}) {  // its device goes on with it
+    Execute("UPDATE PATIENTSTUDY SET EXPECTEDSTATUSORDER = 200, STATUSORDER = " +
+            std::to_string(status));
+  }
+  forms_.SetStatusPreviousToSigned(1, Uid(1));
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE STATUSORDER = 160"), 2);
+
+  AddStudy(3, "P1", {{"STATUSORDER", 115}, {"EXPECTEDSTATUSORDER", 200}});
+  Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 200 WHERE INTERNALSTUDYID = 3");
+  forms_.SetStatusPreviousToSigned(3, Uid(3));
+  EXPECT_EQ(Number("SELECT STATUSORDER FROM PATIENTSTUDY WHERE INTERNALSTUDYID = 3"), 120)
+      << "signed elsewhere";
 }
 
 TEST_F(StudyFormTest, OfEightWhoEditAStudyAtOnceSevenLearnIt) {
