@@ -451,6 +451,21 @@ TEST_F(ReportRightsTest, AreSignedAndDeletedAsWasAskedForLast) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM SIGNQUEUE"), 0);
 }
 
+TEST_F(ReportRightsTest, GoToOtherStationsAlsoIfThatIsAskedForOnceTheyAreSigned) {
+  Execute("INSERT INTO ROUTINGLIST DEFAULT VALUES");
+  CoSignReportService signing(LogIn("House"));
+  const auto sent = [&](bool sign, bool distribute) {
+    EXPECT_TRUE(signing.ScheduleSignReportTask(kStudy, kDraft, "", 0, sign, false, distribute));
+    SignWaitingReports(ServerConnection());
+    return Number(
+        "SELECT COUNT(*) FROM ROUTINGOBJECTQUEUE Q"
+        " JOIN SROBJECTS R ON R.SOPINSTANCEUID = Q.SOPINSTANCEUID");
+  };
+  EXPECT_EQ(sent(false, true), 0) << "a draft";
+  EXPECT_EQ(sent(true, false), 0);
+  EXPECT_EQ(sent(false, true), 1);
+}
+
 // Somebody else files or deletes the report just then.
 TEST_F(ReportRightsTest, LeaveNothingSignedThatIsGoneByThen) {
   Store(*CTImage{.PatientsName = "Müller^Jane",
