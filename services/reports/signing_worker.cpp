@@ -171,7 +171,9 @@ class Worker : public TZRRemoteDataModule {
   // Users may move the signed version at any time.
   void RaiseStudyStatus(const TSignReportTaskInfo& task, const std::string& signed_uid) {
     // A preliminary report leaves the study open for the one that follows.
-    const bool is_done = task.NeedToSign && !IsPreliminary(task.SOPInstanceUID);
+    const bool is_signed =
+        task.NeedToSign || (task.NeedToSetDateRead && IsSigned(task.SOPInstanceUID));
+    const bool is_done = is_signed && !IsPreliminary(task.SOPInstanceUID);
     // What was signed before may be a letter by now, or lie in another study.
     if (is_done && signed_uid.empty() && IsReportAwaited(*this, task.InternalStudyID)) return;
     if (!task.NeedToSetDateRead && !is_done) return;

@@ -349,6 +349,17 @@ TEST_F(ReportTest, APdfFileThatIsFiledAnewWaitsNoLonger) {
   EXPECT_FALSE(service.CheckIfStudyHasReportToSign(kStudy));
 }
 
+TEST_F(ReportTest, AnExamIsSignedWhoseReportCameAsAFinalPdfFile) {
+  const auto pdf = MakePDF("1.2.3.1.9.4");
+  pdf->SetDocumentType("DIAGNOSTIC REPORT");
+  pdf->SetTitle("FINAL");
+  Store(*pdf);
+  CoSignReportService(admin_).ScheduleSignReportTask(kStudy, "1.2.3.1.9.4", "", 0, true, true,
+                                                     false);
+  SignWaitingReports(ServerConnection());
+  EXPECT_EQ(Number("SELECT STATUSORDER FROM PATIENTSTUDY"), 200);
+}
+
 // One that lies with the wrong exam, for which it is a report from elsewhere.
 TEST_F(ReportListTest, AFinalPdfFileGoesToAnotherExamAsAPriorReport) {
   const auto pdf = MakePDF("1.2.3.1.9.4");
