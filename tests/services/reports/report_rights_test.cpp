@@ -328,6 +328,8 @@ TEST_F(ReportRightsTest, AreStoredByWhoMay) {
 
 TEST_F(ReportRightsTest, AreTitledAndReadForThoseWhoSeeTheExam) {
   AddUser("Clerk");
+  ASSERT_TRUE(Schedule("House", true));
+  SignWaitingReports(ServerConnection());
   const int study = Number("SELECT INTERNALSTUDYID FROM PATIENTSTUDY");
   for (const bool sees : {true, false}) {
     Execute("UPDATE GROUPLIST SET ACCESSTYPE = :TYPE WHERE GROUPNAME = 'Clerk'",
@@ -336,6 +338,9 @@ TEST_F(ReportRightsTest, AreTitledAndReadForThoseWhoSeeTheExam) {
     EXPECT_NE(clerk.GetReportTitle(kDraft).empty(), sees);
     EXPECT_EQ(clerk.GetSigningUser(kDraft, "Clerk").UserName, sees ? "House" : "Clerk");
     EXPECT_EQ(clerk.HasReport(study), sees);
+    TSignReportInfoList signed_versions;
+    clerk.GetVerifiedReports({kDraft}, signed_versions);
+    EXPECT_EQ(signed_versions.size(), sees ? 1 : 0);
   }
 }
 
