@@ -93,21 +93,6 @@ bool Names(const TPatientAllergyInfoList& allergies, const TPatientAllergyInfo& 
       allergies, [&](const TPatientAllergyInfo& allergy) { return name(allergy) == name(other); });
 }
 
-// An allergy that somebody else has entered since the form was read stays in any case.
-void TakeOthersChanges(DbClient& db, TPatientRegistrationInfo& form, const std::string& session) {
-  TPatientRegistrationInfo stored =
-      ReadRegistration(db, {"WHERE T.INTERNALPATIENTID = ?", form.InternalPatientID});
-  SetOwnGuarantor(stored);
-  const RecordPointer shown = patient_forms.Find(session, form);
-  if (!shown.Get()) return;
-  patient_forms.Update(session, form, stored);
-  const auto& known = static_cast<const TPatientRegistrationInfo*>(shown.Get())->PatientAllergyList;
-  std::erase_if(stored.PatientAllergyList.Elements(), [&](const RecordPointer& allergy) {
-    return Names(known, *static_cast<const TPatientAllergyInfo*>(allergy.Get()));
-  });
-  AddMissing(stored.PatientAllergyList, form.PatientAllergyList);
-}
-
 std::string About(const std::string& deed, const TPatientRegistrationInfo& other) {
   return deed + " " + other.PatientID + ", " + other.IssuerOfPatientID;
 }
@@ -169,6 +154,20 @@ void NoteSavedRegistration(const std::string& session_guid, const TPatientRegist
                            const TPatientRegistrationInfo& saved) {
   patient_forms.NoteAgain(session_guid, sent);
   patient_forms.Note(session_guid, saved);
+}
+
+void TakeOthersChanges(DbClient& db, TPatientRegistrationInfo& form, const std::string& session) {
+  TPatientRegistrationInfo stored =
+      ReadRegistration(db, {"WHERE T.INTERNALPATIENTID = ?", form.InternalPatientID});
+  SetOwnGuarantor(stored);
+  const RecordPointer shown = patient_forms.Find(session, form);
+  if (!shown.Get()) return;
+  patient_forms.Update(session, form, stored);
+  const auto& known = static_cast<const TPatientRegistrationInfo*>(shown.Get())->PatientAllergyList;
+  std::erase_if(stored.PatientAllergyList.Elements(), [&](const RecordPointer& allergy) {
+    return Names(known, *static_cast<const TPatientAllergyInfo*>(allergy.Get()));
+  });
+  AddMissing(stored.PatientAllergyList, form.PatientAllergyList);
 }
 
 void AddMissing(const TPatientAllergyInfoList& others, TPatientAllergyInfoList& allergies) {

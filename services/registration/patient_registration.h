@@ -26,6 +26,11 @@ void NoteRegistrationForm(const std::string& session_guid, const TPatientRegistr
 void NoteSavedRegistration(const std::string& session_guid, const TPatientRegistrationInfo& sent,
                            const TPatientRegistrationInfo& saved);
 
+// Gives the form what others have saved since the session has read it, where the user has left it
+// alone. An allergy that somebody else has entered stays in any case.
+void TakeOthersChanges(DbClient& db, TPatientRegistrationInfo& form,
+                       const std::string& session_guid);
+
 // Adds the allergies that the patient has according to others only.
 void AddMissing(const TPatientAllergyInfoList& others, TPatientAllergyInfoList& allergies);
 

@@ -518,6 +518,24 @@ TEST_F(RegistrationTest, AMergeKeepsAllergiesThatItsFormDoesNotKnow) {
   }
 }
 
+TEST_F(RegistrationTest, AMergeKeepsWhatAColleagueSavedWhileItsFormWasOpen) {
+  for (const int patient : {7, 8}) {
+    AddPatient("P" + std::to_string(patient), {{"INTERNALPATIENTID", patient}});
+  }
+  Patient form = desk_.GetPatientRegistration(8), merged;
+  const ServiceConnection other_desk = LogIn("CLERK");
+  Patient theirs = CoPatientRegistrationInfoService(other_desk).GetPatientRegistration(8);
+  theirs.ContactCity = "Berlin";
+  theirs.ContactFax = "1";
+  ASSERT_EQ(Save(other_desk, theirs).ErrorMessage, "");
+  form.ContactFax = "2";
+  TInsuredCoverageSummaryList coverages;
+  ASSERT_EQ(desk_.MergePatientRegistrations("", "", 7, 8, form, merged, coverages).ErrorMessage,
+            "");
+  EXPECT_EQ(merged.ContactCity, "Berlin");
+  EXPECT_EQ(merged.ContactFax, "2");
+}
+
 TEST_F(RegistrationTest, AllergiesGoBackWithWhomAMergeWasWrongFor) {
   for (const int patient : {7, 8}) {
     AddPatient("P" + std::to_string(patient), {{"INTERNALPATIENTID", patient}});
