@@ -151,6 +151,21 @@ TEST_F(ServiceTest, ANewWindowPresetIsItsUsers) {
   EXPECT_EQ(levels.ApplyUpdates(), 0) << "without the names";
 }
 
+TEST_F(ServiceTest, AKeyIsTakenAlsoWhereTheFormSendsABlankBodyPart) {
+  Execute("INSERT INTO WINDOWLEVEL (USERID, MODALITY, PRESET, SHORTCUT) VALUES (-1, 'CT', 'A', 9)");
+  TZRCDSModule module(LogIn("admin"), "DisplayProviderService");
+  for (const auto& [modality, taken] : {std::pair("CT", "Y"), std::pair("MR", "N")}) {
+    TZRClientDataSet key(&module, "ShortcutExistsProvider");
+    key.Params = {{"USERNAME", "admin"},
+                  {"MODALITY", modality},
+                  {"BODYPARTEXAMINED", ""},
+                  {"SHORTCUT", 9},
+                  {"RESULT", {}}};
+    key.Execute();
+    EXPECT_EQ(key.Params.back().value.Get(), DbValue(taken).Get()) << modality;
+  }
+}
+
 TEST_F(ServiceTest, AnUnpublishedProtocolIsItsUsersAlone) {
   Execute("INSERT INTO HANGINGPROTOCOLS (HPID, USERNAME) VALUES (1, 'dr_smith')");
   for (const std::string name : {"dr_smith", "drxsmith"}) {
