@@ -329,6 +329,13 @@ TEST_F(ServiceTest, SeriesAreCombinedByTheNamesOfWhatTheyShow) {
   rules.Refresh();
   EXPECT_EQ(rules->AsString("MODALITY"), "CR");
   EXPECT_EQ(rules->AsString("BODYPARTEXAMINED"), "CHEST");
+
+  EXPECT_EQ(Add(admin, "DisplayProviderService", "CombineSeriesProvider",
+                {{"USERID", -1}, {"MODALITY", "MR"}}),
+            "");
+  Execute("DELETE FROM MODALITIES WHERE MODALITYNAME = 'MR'");
+  Execute("DELETE FROM BODYPARTS WHERE BODYPARTNAME = 'CHEST'");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM COMBINESERIES"), 0) << "they would count for all";
 }
 
 TEST_F(ServiceTest, StationsMapTheSameFieldEachInItsWay) {
