@@ -1,8 +1,8 @@
 #include "imaging/layers/areas.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
-#include <iterator>
 
 #include "imaging/layers/measurements.h"
 
@@ -20,23 +20,34 @@ TFloat64Rect BoundsOf(const Region& region) {
 }
 
 // At the first corner of the figure that has room for the label beside other figures and theirs, or
-// at least in the picture; or else at the last one.
+// at least in the picture. Beside a large figure there is none. Its label covers the figure then: a
+// number that is cut off at the edge of the picture, or covers another one, can't be read.
 TFloat64Rect PlaceAtCorner(TPoint size, const TFloat64Rect& figure, const Viewport& viewport) {
   const double left = figure.Left - size.X, above = figure.Top - size.Y;
   const auto at = [&](double x, double y) { return TFloat64Rect(x, y, x + size.X, y + size.Y); };
-  const TFloat64Rect corners[] = {at(figure.Right, figure.Bottom), at(left, above),
-                                  at(left, figure.Bottom), at(figure.Right, above)};
+  std::array corners{at(figure.Right, figure.Bottom), at(left, above), at(left, figure.Bottom),
+                     at(figure.Right, above)};
+  const auto count_covered = [&](const TFloat64Rect& place) {
+    if (!viewport.Labels) return std::ptrdiff_t(0);
+    return std::ranges::count_if(*viewport.Labels, [&](const TFloat64Rect& other) {
+      return RectsIntersect(place, other) && !IsWithin(other, figure);  // its own
+    });
+  };
   const auto has_room = [&](const TFloat64Rect& place) { return IsWithin(viewport.Region, place); };
   const auto is_free = [&](const TFloat64Rect& place) {
-    return has_room(place) &&
-           (!viewport.Labels ||
-            std::ranges::none_of(*viewport.Labels, [&](const TFloat64Rect& other) {
-              return RectsIntersect(place, other) && !IsWithin(other, figure);  // its own
-            }));
+    return has_room(place) && count_covered(place) == 0;
   };
   const auto* found = std::ranges::find_if(corners, is_free);
-  if (found == std::end(corners)) found = std::ranges::find_if(corners, has_room);
-  return found == std::end(corners) ? corners[3] : *found;
+  if (found == corners.end()) found = std::ranges::find_if(corners, has_room);
+  if (found != corners.end()) return *found;
+
+  const bool is_seen =
+      RectsIntersect(figure, viewport.Region) && !IsWithin(figure, viewport.Region);
+  if (!is_seen) return corners.back();
+  for (TFloat64Rect& corner : corners) {
+    OffsetRectByPoint(corner, WayInto(viewport.Region, corner));
+  }
+  return *std::ranges::min_element(corners.rbegin(), corners.rend(), {}, count_covered);
 }
 
 // A multiple of the way from the middle to the rim, on which the place lies.

@@ -351,6 +351,20 @@ TEST_F(LayersTest, LabelsOfNeighborsStandApart) {
   EXPECT_FALSE(RectsIntersect(labels[1], neighbor));
 }
 
+TEST_F(LayersTest, LabelsOfLargeFiguresCanBeRead) {
+  viewport_.Measured = std::make_shared<MeasuredImage>(MeasuredImage{.Frame = BlackFrame()});
+  std::vector<TFloat64Rect> labels;
+  viewport_.Labels = &labels;
+  for (const float y : {1, 2}) {
+    AddFigure(QUENNIC_FIGURE_ELLIPSE, {1, 8, 23, 8, 12, y, 12, 16 - y})
+        .setGraphicShowAnnotation(true);
+  }
+  DrawMarks();
+  ASSERT_EQ(labels.size(), 2u);
+  for (const TFloat64Rect& label : labels) EXPECT_TRUE(IsWithin(viewport_.Region, label));
+  EXPECT_FALSE(RectsIntersect(labels[0], labels[1]));
+}
+
 TEST_F(LayersTest, MarksAndTheirLayersCanBeHidden) {
   AddFigure(QUENNIC_FIGURE_CIRCLE, {12, 8, 15, 8}).setFilled(true);
   const auto count = [&] { return ReadGraphicLayers(state_, "1.2", 0).size(); };
