@@ -104,6 +104,7 @@ TROIStats CalcStatisticInfo(const ImageFrame& frame, const Region& region,
   std::int64_t pixels = 0;
   double sum = 0;
   stats.Histo.resize(frame.MaxStored() - frame.MinStored() + 1);
+  stats.Val.resize(stats.Histo.size());
   for (std::size_t word = 0; word < words.size(); ++word) {
     const std::int64_t count = words[word];
     if (count == 0) continue;
@@ -111,6 +112,7 @@ TROIStats CalcStatisticInfo(const ImageFrame& frame, const Region& region,
     stats.Histo[stored - frame.MinStored()] += count;
     double value = modality(stored);
     if (value < 0 && !allow_negative_values) value = 0;
+    stats.Val[stored - frame.MinStored()] = value;
     values.push_back({value, count});
     pixels += count;
     sum += value * count;

@@ -19,6 +19,7 @@ using Region = std::variant<Oval, TFloat64PointArray>;
 // there are none.
 struct TROIStats : Statistics {
   std::vector<std::int64_t> Histo;  // how often each stored value occurs, from the lowest possible
+  std::vector<double> Val;          // the modality value of each that occurs
 };
 
 // Of all pixels whose middle lies in the region, which is a place in the frame; of colors the first

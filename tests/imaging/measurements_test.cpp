@@ -61,8 +61,13 @@ TEST(Statistics, CountPixelsWhoseMiddleLiesInside) {
       EXPECT_NEAR(stats.StdDev, truth.StdDev, 1e-6);
       EXPECT_EQ(stats.Max, truth.Max);
       std::int64_t counted = 0;
-      for (const std::int64_t count : stats.Histo) counted += count;
+      double sum = 0;
+      for (std::size_t i = 0; i < stats.Histo.size(); ++i) {
+        counted += stats.Histo[i];
+        sum += stats.Histo[i] * stats.Val[i];
+      }
       EXPECT_EQ(counted, std::ssize(values));
+      EXPECT_NEAR(sum / counted, truth.Mean, 1e-6);
     }
   }
 }
