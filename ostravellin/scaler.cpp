@@ -32,9 +32,12 @@ Scaler::~Scaler() {
 }
 
 void Scaler::Scale(const AVFrame& from, AVFrame& to) {
-  context_ = sws_getCachedContext(
-      context_, from.width, from.height, static_cast<AVPixelFormat>(from.format), to.width,
-      to.height, static_cast<AVPixelFormat>(to.format), SWS_BICUBIC, nullptr, nullptr, nullptr);
+  // The faster ways round grays to a darker green.
+  constexpr int kExact = SWS_ACCURATE_RND | SWS_FULL_CHR_H_INT | SWS_FULL_CHR_H_INP;
+  context_ = sws_getCachedContext(context_, from.width, from.height,
+                                  static_cast<AVPixelFormat>(from.format), to.width, to.height,
+                                  static_cast<AVPixelFormat>(to.format), SWS_BICUBIC | kExact,
+                                  nullptr, nullptr, nullptr);
   if (!context_) throw std::runtime_error("Unknown kind of picture");
   int *from_colors = nullptr, *to_colors = nullptr;
   int from_full = 0, to_full = 0, brightness = 0, contrast = 0, saturation = 0;

@@ -56,8 +56,13 @@ class MediaTest : public testing::Test {
     const int columns = DCMGetDICOMTagUint16(dataset, 0x0028, 0x0011);
     std::vector<std::uint8_t> pixels(std::size_t(rows) * columns * 3);
     if (!DCMReadVideoFrame(object, frame, pixels.data())) return {};
-    const auto green = [&](int x, int y) { return pixels[(y * columns + x) * 3 + 1]; };
-    return {green(1, 1), green(columns - 2, 1), green(1, rows - 2)};
+    const auto gray = [&](int x, int y) {
+      const std::uint8_t* const pixel = &pixels[(y * columns + x) * 3];
+      EXPECT_EQ(pixel[0], pixel[1]);
+      EXPECT_EQ(pixel[2], pixel[1]);
+      return pixel[1];
+    };
+    return {gray(1, 1), gray(columns - 2, 1), gray(1, rows - 2)};
   }
 
   const TempFolder folder_;
