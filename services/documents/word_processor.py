@@ -186,7 +186,8 @@ def marks_by_cell(rtf):
 
 def with_marks_in_place(rtf):
     """The office names a mark after what begins or ends next. Where that is another mark, a point with its name is put
-    there first."""
+    there first. And it forgets what stands before the first mark in a table that the file begins with, unless there is
+    a point before all."""
     parts, following, out = list(marks_by_cell(rtf)), None, []
     for part in reversed(parts):
         if isinstance(part, tuple):
@@ -195,7 +196,8 @@ def with_marks_in_place(rtf):
                 out += [RTF_POINT % (b"end", name), RTF_POINT % (b"start", name)]
             following, part = name, b"{\\*\\bkmk%s %s}" % part
         out.append(part)
-    return b"".join(reversed(out))
+    point = RTF_POINT % (b"start", following) + RTF_POINT % (b"end", following) if following else b""
+    return re.sub(rb"\{\\rtf\d* ?", lambda found: found[0] + point, b"".join(reversed(out)), count=1)
 
 
 def remove_points(page):

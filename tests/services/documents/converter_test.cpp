@@ -151,6 +151,7 @@ TEST(DocumentConverter, FillsWholeLinesAndCells) {
       "one\\par " + table + begin + "\\cell two\\cell\\row" + end + "\\pard three",
       "one\\par " + begin + "\\par " + table + end + "two\\cell three\\cell" + row,
       table + "one\\cell" + row + begin + "\\par B" + end + "\\par two three",
+      table + "one {\\*\\bkmkstart A}Name" + end + "\\cell two\\cell" + row + "three",
       table + "{\\*\\bkmkstart \\bkmkcolf1\\bkmkcoll1 A}one\\cell A\\cell\\row" + end +
           "\\pard two three",
       "one {\\*\\bkmkstart B}" + begin + end + " two{\\*\\bkmkend B} three",
