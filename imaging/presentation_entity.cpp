@@ -301,6 +301,7 @@ Bitmap TZRPresentationEntity::RenderBitmap(Presentation& presentation, const Out
   const ImageView target = bitmap.View().Region(destination);
   const bool is_covered = target.width == output.Width && target.height == output.Height;
   if (!is_covered) bitmap.Fill(background);
+  if (target.IsEmpty()) return bitmap;
   const bool has_overlays =
       options_.OverlayVisible && !(frame_->Overlays.empty() && presentation.Overlays.empty());
   const bool is_plain = is_gray && !has_overlays && !geometry_.IsWarped;
@@ -334,13 +335,16 @@ Bitmap TZRPresentationEntity::RenderBitmap(Presentation& presentation, const Out
     for (const OverlayBits& overlay : presentation.Overlays) BurnOverlay(overlay, picture.View());
   }
 
-  Buffer scaled(destination.Width(), destination.Height(), is_gray ? 1 : 3, 8);
-  const ImageView shown = scaled.View();
+  const bool is_in_place = bitmap.IsGray() && target.width == destination.Width() &&
+                           target.height == destination.Height();
+  Buffer scaled(is_in_place ? 0 : destination.Width(), destination.Height(), is_gray ? 1 : 3, 8);
+  const ImageView shown = is_in_place ? target : scaled.View();
   if (geometry_.IsWarped) {
     WarpAffine(picture.View(), shown, geometry_.Warp, options_.Interpolate, background);
   } else {
     Place(picture.View(), geometry_, options_.Interpolate, shown);
   }
+  if (is_in_place) return bitmap;
   const ConstImageView seen = SeenPart(shown, geometry_, output);
   if (bitmap.IsGray()) {
     CopyImage(seen, target);
@@ -426,8 +430,8 @@ Bitmap TZRPresentationEntity::DrawValues(const ConstImageView& values, const Out
                                          Interpolation interpolation, Value background,
                                          Value most) const {
   Bitmap bitmap(output.Width, output.Height, Bitmap::Format::Color);
-  Buffer shown(output.Width, output.Height, 1, 8 * sizeof(Value));
-  FillImage(shown.View(), background);
+  std::fill_n(bitmap.View().Row<std::uint32_t>(0), std::size_t(output.Width) * output.Height,
+              ColorOfStoredValue(background));
   Buffer picture(geometry_.Destination.Width(), geometry_.Destination.Height(), 1,
                  8 * sizeof(Value));
   if (geometry_.IsWarped) {
@@ -435,11 +439,11 @@ Bitmap TZRPresentationEntity::DrawValues(const ConstImageView& values, const Out
   } else {
     Place(values, geometry_, interpolation, picture.View());
   }
-  CopyImage(SeenPart(picture.View(), geometry_, output),
-            shown.View().Region(geometry_.Destination));
-  DrawPixels<Value>(shown.View(), bitmap.View(), [most](const Value* value) {
-    return ColorOfStoredValue(std::min(*value, most));  // which enlarging may exceed
-  });
+  DrawPixels<Value>(
+      SeenPart(picture.View(), geometry_, output), bitmap.View().Region(geometry_.Destination),
+      [most](const Value* value) {
+        return ColorOfStoredValue(std::min(*value, most));  // which enlarging may exceed
+      });
   return bitmap;
 }
 
