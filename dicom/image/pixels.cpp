@@ -330,6 +330,9 @@ std::optional<std::pair<int, int>> TZRImageAttribute::StatedPixelRange() const {
   const int bits = std::clamp(BitsAllocated(), 1, 32) - is_signed;
   const std::int64_t most = (std::int64_t(1) << bits) - 1;
   if (*min < (is_signed ? -most : 0) || *max > most) return std::nullopt;
+  // Some devices state what the words could hold, which would leave an image of 12 bits black.
+  const int stored = BitsStored() - is_signed;
+  if (stored > 0 && stored < bits && *max >> stored > 0) return std::nullopt;
   return std::pair(*min, *max);
 }
 

@@ -386,6 +386,7 @@ TEST(Image, BelievesAPixelRangeThatCanBe) {
     int bits, representation;
     int series_min, series_max, min, max;  // -1: not stated
     Range expected;
+    int bits_stored = -1;
   } cases[] = {
       {16, 0, -1, -1, 5, 1000, Range({5, 1000})},
       {16, 0, 0, 4095, 5, 1000, Range({0, 4095})},
@@ -394,13 +395,16 @@ TEST(Image, BelievesAPixelRangeThatCanBe) {
       {8, 0, -1, -1, 0, 4095, std::nullopt},
       {16, 1, -1, -1, 0xFC00, 1000, Range({-1024, 1000})},
       {16, 1, -1, -1, 0x8000, 1000, std::nullopt},
+      {16, 0, -1, -1, 0, 65535, std::nullopt, 12},
+      {16, 0, -1, -1, 0, 4095, Range({0, 4095}), 12},
+      {16, 1, -1, -1, 0xF800, 2047, Range({-2048, 2047}), 12},
   };
   for (const auto& c : cases) {
     auto image = MakeImage(kCT);
     auto& attribute = image->ImageAttribute;
     const std::pair<std::uint16_t, int> values[] = {
-        {0x0100, c.bits}, {0x0103, c.representation}, {0x0106, c.min},
-        {0x0107, c.max},  {0x0108, c.series_min},     {0x0109, c.series_max}};
+        {0x0100, c.bits}, {0x0101, c.bits_stored}, {0x0103, c.representation}, {0x0106, c.min},
+        {0x0107, c.max},  {0x0108, c.series_min},  {0x0109, c.series_max}};
     for (const auto& [element, value] : values) {
       if (value >= 0) attribute.SetTagUint16({0x0028, element}, static_cast<std::uint16_t>(value));
     }
