@@ -13,6 +13,7 @@ namespace macro {
 inline constexpr DcmTagKey kFrameAnatomy{0x0020, 0x9071};
 inline constexpr DcmTagKey kPlanePosition{0x0020, 0x9113};
 inline constexpr DcmTagKey kPlaneOrientation{0x0020, 0x9116};
+inline constexpr DcmTagKey kPatientOrientation{0x0020, 0x9450};
 inline constexpr DcmTagKey kFrameContent{0x0020, 0x9111};
 inline constexpr DcmTagKey kPixelMeasures{0x0028, 0x9110};
 inline constexpr DcmTagKey kFrameVOILUT{0x0028, 0x9132};

@@ -78,6 +78,14 @@ std::optional<Float64Triple> DirectionOf(std::string_view letters) {
   return Float64Triple{parts[0], parts[1], parts[2]};
 }
 
+// New mammography projections, which have no place in the patient, tell it for their frames.
+std::vector<std::string> PatientOrientation(const TZRImageAttribute& image) {
+  constexpr DcmTagKey kOrientation{0x0020, 0x0020};
+  const std::vector<std::string> letters = image.GetTagStrArray(kOrientation);
+  if (!letters.empty()) return letters;
+  return image.Groups().Read(macro::kPatientOrientation, 0).GetTagStrArray(kOrientation);
+}
+
 std::optional<Float64Cosines> OrientationFromPatientOrientation(
     const std::vector<std::string>& letters) {
   if (letters.size() < 2) return std::nullopt;
@@ -91,7 +99,7 @@ std::optional<Float64Cosines> OrientationFromPatientOrientation(
 
 TZRImagePlane::TZRImagePlane(const TZRImageAttribute& image)
     : frame_of_reference_(image.GetTagStr(kFrameOfReferenceUID)),
-      patient_orientation_(image.GetTagStrArray({0x0020, 0x0020})),
+      patient_orientation_(PatientOrientation(image)),
       rows_(image.Rows()),
       columns_(image.Columns()),
       frame_count_(image.NumberOfFrames()),

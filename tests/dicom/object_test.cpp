@@ -572,6 +572,12 @@ TEST(Plane, NamesTheEdgesOfThePicture) {
     projection->DicomInfo().SetTagStr({0x0020, 0x0020}, c.orientation);
     EXPECT_EQ(Edges(projection->ImagePlane().GetPatientOrientationAnnotation({}, 0)), c.expected);
   }
+
+  auto of_breast = MakeImage<TZRDicomMGImage>("1.2.840.10008.5.1.4.1.1.13.1.4", 2);
+  TDicomInfo shared(of_breast->File(), of_breast->ImageAttribute.FirstItem({0x5200, 0x9229}));
+  TDicomInfo(of_breast->File(), shared.FirstItem(macro::kPatientOrientation))
+      .SetTagStr({0x0020, 0x0020}, "A\\L");
+  EXPECT_EQ(of_breast->ImagePlane().GetPatientOrientationAnnotation({}, 1).Right, "A");
 }
 
 // What is turned stays where it is in the patient.
