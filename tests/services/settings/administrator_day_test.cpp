@@ -813,6 +813,17 @@ TEST_F(AdministratorDayTest, ChangedSettingsHoldAtOnceAndWithinTheirBounds) {
   EXPECT_EQ(ViewerConfiguration().System().MaxUserUpdateQueryRecords.GetValue(), 17);
   EXPECT_EQ(ViewerConfiguration().System().UserUpdateInterval.GetValue(), 30);
 
+  // Some front ends send a number as it was typed.
+  changes = saved = refused = {};
+  interval.Value = "1801";
+  records.Value = "18";
+  changes.Add(interval);
+  changes.Add(records);
+  settings.PostList("SYSTEM", changes, saved, refused, result);
+  EXPECT_THAT(Each(saved, &TSystemConfigInfo::Item), ElementsAre(records.Item));
+  EXPECT_THAT(Each(refused, &TSystemConfigInfo::Item), ElementsAre(interval.Item));
+  EXPECT_EQ(ViewerConfiguration().System().MaxUserUpdateQueryRecords.GetValue(), 18);
+
   // A default that lies beyond the bounds can be had again.
   TSystemConfigInfo tries = find("Replication Max Try Count");
   for (const int value : {tries.MinValue, std::get<std::int32_t>(tries.Value)}) {
