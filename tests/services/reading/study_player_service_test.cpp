@@ -180,6 +180,9 @@ TEST_F(StudyPlayerServiceTest, NamesakesAreToldApart) {
   }
   EXPECT_THAT(ListOf("son"), ElementsAre(3));
   EXPECT_THAT(ListOf("sue"), ElementsAre(1, 2));
+  Execute(  // which it corrects
+      "UPDATE STUDYPLAYERLIST SET MIDDLENAME = NULL, NAMESUFFIX = 'JR.' WHERE INTERNALSTUDYID = 2");
+  EXPECT_THAT(ListOf("son"), ElementsAre(2, 3));
 }
 
 TEST_F(StudyPlayerServiceTest, PeopleWhoStayAreLeftToDevices) {
