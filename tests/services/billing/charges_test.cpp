@@ -249,6 +249,9 @@ TEST_F(ChargesTest, TheInsurerOfTheDayCountsOnceAPatientHasChangedIt) {
   }
   Execute("UPDATE INSURANCECOVERAGE SET EFFECTIVEENDDATE = NULL");
   EXPECT_THAT(Charge().ErrorMessage, HasSubstr("Default")) << "nobody has closed the former one";
+  const TStudySearchResponse found =
+      CoPatientAndStudyQueryService(admin_).GetStudiesForUserMatchingCriteria(Request());
+  EXPECT_EQ(found.StudySourceInfoList[0].InsurancePayers, "Roll, Rock");
 }
 
 TEST_F(ChargesTest, ALevelHasItsKeyAndItsNameWhicheverAFormChanges) {
