@@ -120,9 +120,17 @@ void RowSearch::SettleStudy() {
     const auto& patient = object_.PatientAttribute;
     texts.insert(texts.end(), {patient.PatientsName(), patient.PatientsBirthDate()});
   }
-  changes_.Set(uid, DerivedUID(texts));
-  found_.study = FindStudy(connection_, uid());
-  if (!found_.study) found_.conflict = owner;
+  const std::string own_uid = DerivedUID(texts);
+  const auto own_study = FindStudy(connection_, own_uid);
+  if (!own_study) {
+    found_.conflict = owner;
+    // A station that has met this patient first knows the other one's study by such a UID.
+    const DbRow& other = *found_.study;
+    RememberStudyUID(
+        DerivedUID({uid(), other.AsString("PATIENTID"), other.AsString("ISSUEROFPATIENTID")}));
+  }
+  changes_.Set(uid, own_uid);
+  found_.study = own_study;
 }
 
 // What was scanned at once for several orders may have no number of its own, but name theirs. That

@@ -668,6 +668,19 @@ TEST_F(TwoStationsTest, StudiesOfTwoPatientsWithOneUIDStayApartWhenOneIsMerged) 
       " JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = G.INTERNALSTUDYID ORDER BY 1";
   EXPECT_EQ(first_.Read(owners), "1.2.1.1 P1; 1.2.1.2 P2; 1.2.2.1 P1");
   EXPECT_EQ(second_.Read(owners), first_.Read(owners));
+
+  first_.Start();
+  second_.Start();
+  Store(second_, {.PatientID = "P1",
+                  .PatientsName = "Adams^Ann",
+                  .StudyInstanceUID = "1.2.1",
+                  .SeriesInstanceUID = "1.2.1.3"});
+  Settle();
+  first_.Stop(SIGTERM);
+  second_.Stop(SIGTERM);
+  for (ServedStation* station : {&first_, &second_}) {
+    EXPECT_EQ(station->Read("SELECT PATIENTID FROM PATIENTSTUDY ORDER BY 1"), "P1; P2");
+  }
 }
 
 // Messages have told both of the orders. The first one's users merge two people by mistake, and
