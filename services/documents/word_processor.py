@@ -196,7 +196,7 @@ def with_marks_in_place(rtf):
                 out += [RTF_POINT % (b"end", name), RTF_POINT % (b"start", name)]
             following, part = name, b"{\\*\\bkmk%s %s}" % part
         out.append(part)
-    point = RTF_POINT % (b"start", following) + RTF_POINT % (b"end", following) if following else b""
+    point = RTF_POINT % (b"start", b"") + RTF_POINT % (b"end", b"") if following else b""
     return re.sub(rb"\{\\rtf\d* ?", lambda found: found[0] + point, b"".join(reversed(out)), count=1)
 
 
@@ -207,7 +207,7 @@ def remove_points(page):
             pairs.setdefault(field_of(name).removesuffix(POINT), []).append(marks.getByName(name))
     for name, pair in pairs.items():
         *points, mark = sorted(pair, key=lambda each: len(each.getAnchor().getString()))
-        if marks.hasByName(name):  # the office writes marks of several lines as several with one name
+        if not name or marks.hasByName(name):  # the office writes marks of several lines as several with one name
             points.append(mark)
         else:
             mark.setName(name)

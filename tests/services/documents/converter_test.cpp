@@ -154,6 +154,10 @@ TEST(DocumentConverter, FillsWholeLinesAndCells) {
       table + "one {\\*\\bkmkstart A}Name" + end + "\\cell two\\cell" + row + "three",
       table + "{\\*\\bkmkstart \\bkmkcolf1\\bkmkcoll1 A}one\\cell A\\cell\\row" + end +
           "\\pard two three",
+      "one {\\*\\bkmkstart A}{\\field{\\*\\fldinst FORMTEXT {\\*\\formfield{\\fftype0{\\*\\ffname "
+      "A}}}}"
+      "{\\fldrslt x}}" +
+          end + " two three",
       "one {\\*\\bkmkstart B}" + begin + end + " two{\\*\\bkmkend B} three",
       "one " + begin + " {\\*\\bkmkstart B}B{\\*\\bkmkend B}" + end + " two three",
       // as the office itself writes marks of several lines
