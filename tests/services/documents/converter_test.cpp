@@ -99,12 +99,17 @@ TEST(DocumentConverter, LosesNoColumnAtTheEdgeOfThePaper) {
 TEST(DocumentConverter, WritesValuesAsTheirPlaceLooksNotAsTheLabelBeforeThem) {
   const Binary letter = ToBytes(
       "{\\rtf1 {\\b Name: }{\\*\\bkmkstart A}A{\\*\\bkmkend A}\\par"
+      "{\\b Born: }{\\*\\bkmkstart B}{\\field{\\*\\fldinst FORMTEXT "
+      "{\\*\\formfield{\\fftype0{\\*\\ffname B}}}}"
+      "{\\fldrslt date}}{\\*\\bkmkend B}\\par"
       "{\\b CT:}{\\*\\bkmkstart Body}Body{\\*\\bkmkend Body}\\par}");
   EXPECT_THAT(ToText(RunDocumentJob({.document = letter,
-                                     .texts = {{{"A"}, "Doe"}},
+                                     .texts = {{{"A"}, "Doe"}, {{"B"}, "1950"}},
                                      .body = ToBytes("<html><body><p>None</p></body></html>"),
                                      .extension = "html"})),
-              AllOf(HasSubstr("<b>Name: </b>Doe"), HasSubstr("<b>CT:</b>None")));
+              AllOf(HasSubstr("<b>Name: </b>Doe"), HasSubstr("<b>Born: </b>1950"),
+                    HasSubstr("<b>CT:</b>None")));
+  EXPECT_THAT(Bookmarks({.document = letter}), ::testing::UnorderedElementsAre("A", "B", "Body"));
 }
 
 // The office gets those in pieces.
