@@ -163,6 +163,8 @@ TEST(DocumentConverter, FillsWholeLinesAndCells) {
       "A}}}}"
       "{\\fldrslt x}}" +
           end + " two three",
+      "one {\\*\\bkmkstart A}{\\field{\\*\\fldinst FILLIN \"A\"}{\\fldrslt x}}" + end +
+          " two three",
       "one {\\*\\bkmkstart B}" + begin + end + " two{\\*\\bkmkend B} three",
       "one " + begin + " {\\*\\bkmkstart B}B{\\*\\bkmkend B}" + end + " two three",
       // as the office itself writes marks of several lines
