@@ -209,7 +209,7 @@ def with_marks_in_place(rtf):
                 out += [RTF_POINT % (b"end", name), RTF_POINT % (b"start", name)]
             following, part = name, b"{\\*\\bkmk%s %s}" % part
         out.append(part)
-    point = RTF_POINT % (b"start", b"") + RTF_POINT % (b"end", b"") if following else b""
+    point = RTF_POINT % (b"start", b"") + RTF_POINT % (b"end", b"") if following and b"\\trowd" in rtf else b""
     return re.sub(rb"\{\\rtf\d* ?", lambda found: found[0] + point, b"".join(reversed(out)), count=1)
 
 
