@@ -1,8 +1,6 @@
 // What is known of a patient's health: problems, family history, care plan, functional status. Also
 // the codes with which this and immunizations are recorded.
 
-#include <type_traits>
-
 #include "contract/ris_patient_health_information_service.h"
 #include "host/exceptions.h"
 #include "host/services/registration.h"
@@ -165,24 +163,11 @@ class TRISPatientHealthInformationService : public TZRSecureRemoteADODataModule,
       if (!std::ranges::all_of(records, is_shown)) {
         throw EZRParamInvalidException("The station has no such problem or relationship.");
       }
-      if constexpr (std::is_same_v<R, TPatientProbInfo>) {
-        if (sent.size() == 1) DropNoProblem(patient);
-      }
     });
     if (result.Status == TDBResultStatus::dbrsSuccess) {
       NoteSentList(SessionGUID(), table, patient);
     }
     return result;
-  }
-
-  // Somebody may say that the patient has no problems while a colleague enters one.
-  void DropNoProblem(int patient) {
-    Execute(*this, {"DELETE FROM PATIENTPROBLEM N WHERE N.INTERNALPATIENTID = ? AND N.PROBCODEID ="
-                    " (SELECT PROBCODEID FROM PROBCODES WHERE PROBCODENAME = '160245001')"
-                    " AND EXISTS(SELECT 1 FROM PATIENTPROBLEM P"
-                    " WHERE P.INTERNALPATIENTID = N.INTERNALPATIENTID"
-                    " AND P.PROBCODEID <> N.PROBCODEID)",
-                    patient});
   }
 
   // That a patient is known to have no problems is recorded by a code of its own.

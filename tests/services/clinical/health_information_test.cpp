@@ -100,21 +100,6 @@ TEST_F(HealthInformationTest, AnOlderListUndoesNothingThatAColleagueHasChanged) 
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTPROBLEM"), 1);
 }
 
-TEST_F(HealthInformationTest, NoKnownProblemsGiveWayToOneThatAColleagueHasJustEntered) {
-  AddUser("clerk");
-  Execute("UPDATE ROLELIST SET CANUPDATEPATIENTINFO = 'Y'");
-  CoRISPatientHealthInformationService colleague(LogIn("clerk"));
-  Insert("PROBCODES", {{"PROBCODEID", 50}, {"PROBCODENAME", "44054006"}});
-  ASSERT_TRUE(health_.GetPatientProblem(7).empty());
-  TPatientProbInfoList problems;
-  problems.Add().PatientProbID = -1;
-  problems[0].ProbCodeID = 50;
-  ASSERT_EQ(colleague.PostPatientProblem(7, problems).ErrorMessage, "");
-  problems[0].ProbCodeID = -1;
-  ASSERT_EQ(health_.PostPatientProblem(7, problems).ErrorMessage, "");
-  EXPECT_EQ(Number("SELECT SUM(PROBCODEID) FROM PATIENTPROBLEM"), 50);
-}
-
 TEST_F(HealthInformationTest, AResultIsChangedAsAWholeAndARemovedOneStaysAway) {
   AddUser("clerk");
   Execute("UPDATE ROLELIST SET CANUPDATEPATIENTINFO = 'Y'");
