@@ -527,6 +527,7 @@ TEST_F(RegistrationTest, AMergeKeepsWhatAColleagueSavedWhileItsFormWasOpen) {
   Patient theirs = CoPatientRegistrationInfoService(other_desk).GetPatientRegistration(8);
   theirs.ContactCity = "Berlin";
   theirs.ContactFax = "1";
+  theirs.Language = "German";
   ASSERT_EQ(Save(other_desk, theirs).ErrorMessage, "");
   form.ContactFax = "2";
   TInsuredCoverageSummaryList coverages;
@@ -534,6 +535,7 @@ TEST_F(RegistrationTest, AMergeKeepsWhatAColleagueSavedWhileItsFormWasOpen) {
             "");
   EXPECT_EQ(merged.ContactCity, "Berlin");
   EXPECT_EQ(merged.ContactFax, "2");
+  EXPECT_EQ(merged.Language, "German") << "as in other forms";
 }
 
 TEST_F(RegistrationTest, AllergiesGoBackWithWhomAMergeWasWrongFor) {
