@@ -44,8 +44,13 @@ TFloat64Rect PlaceAtCorner(TPoint size, const TFloat64Rect& figure, const Viewpo
   const bool is_seen =
       RectsIntersect(figure, viewport.Region) && !IsWithin(figure, viewport.Region);
   if (!is_seen) return corners.back();
+  TFloat64Rect middle = viewport.Region;  // the image's texts stand in the corners of the picture
+  const double quarter = (middle.Bottom - middle.Top) / 4;
+  middle.Top += quarter;
+  middle.Bottom -= quarter;
   for (TFloat64Rect& corner : corners) {
-    OffsetRectByPoint(corner, WayInto(viewport.Region, corner));
+    OffsetRectByPoint(corner, WayInto(middle, corner));
+    OffsetRectByPoint(corner, WayInto(viewport.Region, corner));  // where it is higher than that
   }
   return *std::ranges::min_element(corners.rbegin(), corners.rend(), {}, count_covered);
 }

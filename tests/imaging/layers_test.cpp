@@ -361,7 +361,8 @@ TEST_F(LayersTest, LabelsOfLargeFiguresCanBeRead) {
   }
   DrawMarks();
   ASSERT_EQ(labels.size(), 2u);
-  for (const TFloat64Rect& label : labels) EXPECT_TRUE(IsWithin(viewport_.Region, label));
+  const TFloat64Rect beside_texts{0, 40, 240, 120};  // which stand in the corners
+  for (const TFloat64Rect& label : labels) EXPECT_TRUE(IsWithin(beside_texts, label));
   EXPECT_FALSE(RectsIntersect(labels[0], labels[1]));
 }
 
