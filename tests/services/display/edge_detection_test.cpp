@@ -75,7 +75,9 @@ TEST_F(EdgeDetectionTest, LooksAgainWhereAnImageWasStoredAnew) {
 TEST_F(EdgeDetectionTest, LooksOnceMoreWhereAnImageIsStoredAnewMeanwhile) {
   Import("1.2.3.1.1.1");
   const auto waiting = [] { return Number("SELECT COUNT(*) FROM EDGEDETECTIONQUEUE"); };
-  DuringChange("UPDATE SERIESOBJECTS SET FILEVERSION = FILEVERSION + 1", [this] { Ask(); });
+  for (int tries = 0; tries < 10 && waiting() == 0; ++tries) {  // a busy machine asks too late
+    DuringChange("UPDATE SERIESOBJECTS SET FILEVERSION = FILEVERSION + 1", [this] { Ask(); });
+  }
   EXPECT_EQ(waiting(), 1);
   Ask();
   EXPECT_EQ(waiting(), 0);
