@@ -3,7 +3,6 @@
 #include <unicode/uloc.h>
 
 #include <algorithm>
-#include <set>
 
 #include "data/dicomtypes/person_name.h"
 #include "data/patients/patient_identity.h"
@@ -92,17 +91,13 @@ Sql SSNCondition(const std::string& text) {
 }
 
 // Forms store the digits alone, and show them as "(555)867-5309".
-Sql PhoneCondition(SqlName column, const std::string& text) {
+std::vector<std::string> WaysToWritePhone(const std::string& text) {
   std::string digits = text;
   if (ContainsDigit(text) && text.find_first_not_of("0123456789 ()-+") == std::string::npos) {
-    std::erase_if(digits,
-                  [](char c) { return std::string_view(" ()-").find(c) != std::string::npos; });
+    std::erase_if(digits, [](char c) { return c != '+' && (c < '0' || c > '9'); });
   }
-  TSQLSubCriteria any;
-  for (const std::string& number : std::set{text, digits}) {
-    any.AddOptionalCriteria({"%s STARTING WITH ?", column, number});
-  }
-  return any.SQLSubCriteria();
+  if (digits == text) return {text};
+  return {text, digits};
 }
 
 }  // namespace
@@ -135,8 +130,12 @@ TPatientSummaryInfoList SearchPatients(DbClient& db, const PatientSearch& wanted
     searches.push_back({pmcSSN, SSNCondition(text), {"P.SSN"}});
   }
   if (may_be_number && !has_letter && !text.empty()) {
-    searches.push_back({pmcHomePhone, PhoneCondition("P.HOMEPHONE", text), {"P.HOMEPHONE"}});
-    searches.push_back({pmcCellPhone, PhoneCondition("P.CELLPHONE", text), {"P.CELLPHONE"}});
+    searches.push_back({pmcHomePhone,
+                        AnyOf("P.HOMEPHONE STARTING WITH ?", WaysToWritePhone(text)),
+                        {"P.HOMEPHONE"}});
+    searches.push_back({pmcCellPhone,
+                        AnyOf("P.CELLPHONE STARTING WITH ?", WaysToWritePhone(text)),
+                        {"P.CELLPHONE"}});
   }
 
   const int limit = Configuration().System().MetaSearchMaxRecordNumber.GetValue();
