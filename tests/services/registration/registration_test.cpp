@@ -155,13 +155,12 @@ TEST_F(RegistrationTest, AFormLeftOpenUndoesNothingThatHappenedMeanwhile) {
        [&] { desk_.UpdateFinancialType(patient.PatientID, 1); }, 0},
       {"another desk has said the same of who pays",
        [&] {
-         CoPatientRegistrationInfoService(LogIn("CLERK"))
-             .UpdateFinancialType(patient.PatientID, patient.FinancialTypeID);
+         CoPatientRegistrationInfoService(LogIn("CLERK")).UpdateFinancialType(patient.PatientID, 1);
        },
        0},
       {"another desk has changed who pays",
        [&] {
-         CoPatientRegistrationInfoService(LogIn("CLERK")).UpdateFinancialType(patient.PatientID, 1);
+         CoPatientRegistrationInfoService(LogIn("CLERK")).UpdateFinancialType(patient.PatientID, 2);
        },
        24},
       {"images have brought an allergy",
@@ -258,6 +257,30 @@ TEST_F(RegistrationTest, AnOlderFormDoesNotPutInsurancesBackIntoTheirFormerOrder
     ASSERT_EQ(coverages.UpdateInsuredCoverage(7, first, 0, "", "", coverage).ErrorMessage, "");
     EXPECT_EQ(coverage.CoverageLevelID, level);
     EXPECT_EQ(coverage.InsuredID, level == 2 ? "N1" : "");
+  }
+}
+
+TEST_F(RegistrationTest, AnInsuranceEnteredBesideTheFormDecidesWhoPays) {
+  constexpr int kInsurance = 1, kSelfPay = 2;
+  Insert("INSURANCECOMPANY",
+         {{"COMPANYID", 9}, {"COMPANYNAME", "Rock"}, {"FINANCIALTYPEID", kInsurance}});
+  TInsuredCoverageInfo coverage;
+  coverage.InsuranceCompanyID = 9;
+  coverage.ActiveCoverage = "A";
+  coverage.CoverageLevelID = 1;
+
+  Patient form;
+  form.LastName = "Smith";
+  for (const int paid_by : {-1, kSelfPay}) {  // just registered, and then a known patient
+    form.FinancialTypeID = paid_by;
+    ASSERT_EQ(Save(admin_, form).ErrorMessage, "");
+    ASSERT_EQ(CoInsuredCoverageInfoService(admin_)
+                  .AddInsuredCoverage(form.InternalPatientID, coverage, "", "", coverage)
+                  .ErrorMessage,
+              "");
+    form.ContactFax += "1";
+    ASSERT_EQ(Save(admin_, form).ErrorMessage, "");
+    EXPECT_EQ(form.FinancialTypeID, kInsurance);
   }
 }
 
