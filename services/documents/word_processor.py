@@ -50,6 +50,12 @@ RTF_MARK = re.compile(rb"\{\\\*\\bkmk(start|end)(?:\s*\\bkmkcolf(\d+))?(?:\s*\\[
 GAP = "\ue0f0"  # a letter of nobody
 BEHIND_TABLE = re.compile(rb"(</w:tbl>\s*)((?:<w:bookmarkStart\b[^>]*/>\s*)*)(<w:p(?: [^>]*[^>/])?>\s*"
                           rb"(?:<w:pPr\b(?:(?!</w:pPr>|<w:pPrChange).)*</w:pPr>\s*)?)(?!\s*<w:pPr)", re.S)
+LAST_LINE = re.compile(rb"<w:p(?: [^>]*[^>/])?>\s*(?:<w:pPr\b(?:(?!</w:pPr>|<w:pPrChange).)*</w:pPr>\s*)?"
+                       rb"(?:<w:r>\s*(?:<w:rPr>\s*</w:rPr>|<w:rPr/>)?\s*</w:r>\s*)*"
+                       rb"(?:<w:bookmark(?:Start|End)\b[^>]*/>\s*)+</w:p>\s*(?:<w:sectPr\b|</w:txbxContent>)", re.S)
+EMPTY_MARK = re.compile(rb'(<w:bookmarkStart w:id="(\d+)" w:name="([^"_][^"]*)"/>)(<w:bookmarkEnd w:id="\2"/>)')
+EMPTY_RTF_MARK_TWICE = re.compile(rb"(\{\\\*\\bkmkstart ([^{}]*)\}\{\\\*\\bkmkend \2\})\1")  # as the office writes it
+EMPTY_RTF_END = re.compile(rb"(?:[\s{}]|\\[a-z]+-?\d*)*\0*(?:\{\\\*.*)?", re.S)
 POINT = " begins"
 RTF_POINT = rb"{\*\bkmk%s %s" + POINT.encode() + b"}"
 LONGEST_PARAGRAPH = 20000  # five pages
@@ -140,14 +146,24 @@ def with_gap(found):
     table, marks, paragraph = found.groups()
     if not marks and not found.string.startswith(b"<w:bookmarkStart", found.end()):
         return found[0]
-    return b"%s%s<w:r><w:t>%s</w:t></w:r>%s" % (table, paragraph, GAP.encode(), marks)
+    return table + paragraph + text_run(paragraph, GAP.encode()) + marks
+
+
+def with_placeholders(line):
+    return EMPTY_MARK.sub(lambda mark: mark[1] + text_run(line[0], mark[3]) + mark[4], line[0])
+
+
+def text_run(paragraph, text):
+    """With the look that an empty paragraph keeps for what is written there."""
+    look = re.search(rb"<w:rPr>(?:(?!</w:rPr>).)*</w:rPr>(?=\s*</w:pPr>)", paragraph, re.S)
+    return b"<w:r>%s<w:t>%s</w:t></w:r>" % (look[0] if look else b"", text)
 
 
 def with_what_gets_lost(data):
     """Some releases misplace marks in a table that a Word file begins with, unless there is a line before it. All
     forget in which column a marked cell is: the name of its mark tells it now. And they forget marks that begin within
-    a form field, and those of several lines that begin right behind a table, unless there is a letter before them.
-    Returns whether a line was added."""
+    a form field, those of several lines that begin right behind a table, unless there is a letter before them, and
+    empty ones in an empty last line. Returns whether a line was added."""
     file, changed, has_line = zipfile.ZipFile(io.BytesIO(data)), {}, False
     for name in file.namelist():
         if re.fullmatch(r"word/(document|header|footer)\d*\.xml", name):
@@ -156,6 +172,7 @@ def with_what_gets_lost(data):
             part = re.sub(rb'(w:name="[^"]*)("[^>]*w:colFirst="(\d+)")', rb"\1" + COLUMN.encode() + rb"\3\2", part)
             part = FORM_FIELD.sub(rb"\2\1", part)
             part = BEHIND_TABLE.sub(with_gap, part)
+            part = LAST_LINE.sub(with_placeholders, part)
             part, lines = re.subn(rb"<w:body>(?=\s*<w:tbl\b)", b"<w:body><w:p/>", part)
             has_line = has_line or lines > 0
             if part != stored:
@@ -200,8 +217,12 @@ def marks_by_cell(rtf):
 def with_marks_in_place(rtf):
     """The office names a mark after what begins or ends next. Where that is another mark, a point with its name is put
     there first. And it forgets what stands before the first mark in a table that the file begins with, unless there is
-    a point before all."""
-    parts, following, out = list(marks_by_cell(rtf)), None, []
+    a point before all, and an empty mark in an empty last line."""
+    rtf = EMPTY_RTF_MARK_TWICE.sub(rb"\1", rtf)
+    parts, following, out = [part for part in marks_by_cell(rtf) if part], None, []
+    last = max((i for i, part in enumerate(parts) if isinstance(part, tuple)), default=0)
+    if last and parts[last - 1] == (b"start", parts[last][1]) and EMPTY_RTF_END.fullmatch(b"".join(parts[last + 1:])):
+        parts.insert(last, parts[last][1])
     for part in reversed(parts):
         if isinstance(part, tuple):
             kind, name = part

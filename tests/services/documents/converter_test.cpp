@@ -180,7 +180,7 @@ TEST(DocumentConverter, FillsWholeLinesAndCells) {
 
 // An empty cell, marked by its column, of a table that the page begins with, and a line in a form
 // control. Two lines behind a table, and one before a table, in whose first cell its mark ends.
-// Fields of a form.
+// Fields of a form. Empty marks in an empty last line, also in RTF.
 TEST(DocumentConverter, FillsWhatWordMarksInItsOwnWay) {
   const std::string files[] = {
       "UEsDBBQAAAAIAAAAIVjA1ifEqwAAAC8BAAATAAAAW0NvbnRlbnRfVHlwZXNdLnhtbJWQuw7CMAxFf6XKitpUDAyo7QL8"
@@ -223,7 +223,22 @@ TEST(DocumentConverter, FillsWhatWordMarksInItsOwnWay) {
       "2898/Pt8/6ceHFog8Mj4D70Xm39YgVp+J1z72Go5dcF/c39J67NFrF/P1mc3tT5b0vr1JW3HeB4GPg+a+AJQSwECFA"
       "MUAAAACAAAACFYdCScU7sAAAA+AQAAEwAAAAAAAAAAAAAAgAEAAAAAW0NvbnRlbnRfVHlwZXNdLnhtbFBLAQIUAxQA"
       "AAAIAAAAIVhZ3+1chQAAAO8AAAALAAAAAAAAAAAAAACAAewAAABfcmVscy8ucmVsc1BLAQIUAxQAAAAIAAAAIVgQRY"
-      "A/GAEAAHUDAAARAAAAAAAAAAAAAACAAZoBAAB3b3JkL2RvY3VtZW50LnhtbFBLBQYAAAAAAwADALkAAADhAgAAAAA="};
+      "A/GAEAAHUDAAARAAAAAAAAAAAAAACAAZoBAAB3b3JkL2RvY3VtZW50LnhtbFBLBQYAAAAAAwADALkAAADhAgAAAAA=",
+      "UEsDBBQAAAAIAAAAIVh0JJxTuwAAAD4BAAATAAAAW0NvbnRlbnRfVHlwZXNdLnhtbJWQuQ7CMAyGX6XKiqgRAwNquwAr"
+      "MPACVuq2EbkUuxxvT8o1sDHa//FZrk73SFzcnPVcq0EkrgFYD+SQyxDJZ6ULyaHkMfUQUZ+xJ1guFivQwQt5mcvUoZpq"
+      "Sx2OVordLa/ZBF+rRJZVsXkZJ1atMEZrNErW4eLbH8r8TShz8unhwUSeZYOCpjpcKCXTUnHEJHt0uQ6uIbXQBj26jCgn"
+      "41+80HVG0zc/tcUUNDEb3ztbfhWHxn/ugOfbmgdQSwMEFAAAAAgAAAAhWGF7L0OJAAAA8gAAAAsAAABfcmVscy8ucmVs"
+      "c43POw4CIRAG4KsQDrCzWlgYoLLZ1ngBAsMjLo8MGPX2UlisxsJy5p98f0accdU9ltxCrI090pqb5KH3egRoJmDSbSoV"
+      "80hcoaT7GMlD1eaqPcJ+ng9AW4MrsTXZYiWnxe44uzwr/mMX56LBUzG3hLn/qPi6GLImj13yeyEL9r2eBstBCfh4Ub0A"
+      "UEsDBBQAAAAIAAAAIVhlUiA1pwAAADQBAAARAAAAd29yZC9kb2N1bWVudC54bWyNkMEKgzAMhl9F+gCL87BDUWGD3Qd7"
+      "gmo7FW1S0o5ubz87Qb0MdvnyJ/n5ISmj1NQ+rcGQveyEXsZK9CE4CeDb3ljlD+QMzrsHsVVhbrmDSKwdU2u8H7CzExR5"
+      "fgKrBhR1GWVD+p2qS+CEUBOaEpJI5C/d6mmIRqt4vAfFIYty0JU4ilmgsqYSZwF71xX16oE/koot6fIrqdgnedOGGy+D"
+      "5RbY/lR/AFBLAQIUAxQAAAAIAAAAIVh0JJxTuwAAAD4BAAATAAAAAAAAAAAAAACAAQAAAABbQ29udGVudF9UeXBlc10u"
+      "eG1sUEsBAhQDFAAAAAgAAAAhWGF7L0OJAAAA8gAAAAsAAAAAAAAAAAAAAIAB7AAAAF9yZWxzLy5yZWxzUEsBAhQDFAAA"
+      "AAgAAAAhWGVSIDWnAAAANAEAABEAAAAAAAAAAAAAAIABngEAAHdvcmQvZG9jdW1lbnQueG1sUEsFBgAAAAADAAMAuQAA"
+      "AHQCAAAAAA==",
+      EncodeBase64(ToBytes("{\\rtf1 one\\par {\\*\\bkmkstart A}{\\*\\bkmkend A}\\par "
+                           "{\\*\\bkmkstart B}{\\*\\bkmkend B}\\par}"))};
   for (const std::string& text : files) {
     const auto file = DecodeBase64(text);
     std::istringstream words(PagesOf(RunDocumentJob({.document = Binary(file.begin(), file.end()),
