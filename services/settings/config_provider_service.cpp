@@ -161,7 +161,9 @@ class TConfigProviderService : public PublishedLists<IConfigProviderService, kPr
     for (OpenQuery row(*this, kOfStationSql); row.Fetch();) {
       TSystemConfigInfo& item = items[row["ITEM"].AsString()];
       ChooseSetting(row, item);
+      const Variant held = item.Value;
       TakeRow(row, item);
+      if (!IsWithinBounds(item)) item.Value = held;  // such as the 0 of one that was cleared
     }
     TSystemConfigInfoList list;
     list.MakePresent();

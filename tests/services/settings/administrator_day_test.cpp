@@ -824,6 +824,13 @@ TEST_F(AdministratorDayTest, ChangedSettingsHoldAtOnceAndWithinTheirBounds) {
   EXPECT_THAT(Each(refused, &TSystemConfigInfo::Item), ElementsAre(interval.Item));
   EXPECT_EQ(ViewerConfiguration().System().MaxUserUpdateQueryRecords.GetValue(), 18);
 
+  changes = saved = refused = {};
+  interval.Value = {};
+  changes.Add(interval);
+  settings.PostList("SYSTEM", changes, saved, refused, result);
+  settings.GetList(all);
+  EXPECT_EQ(std::get<std::int32_t>(find(interval.Item).Value), 30) << "as it holds when cleared";
+
   // A default that lies beyond the bounds can be had again.
   TSystemConfigInfo tries = find("Replication Max Try Count");
   for (const int value : {tries.MinValue, std::get<std::int32_t>(tries.Value)}) {
