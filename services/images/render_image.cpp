@@ -34,7 +34,7 @@ bool IsVideo(const TZRDicomImage& image) {
   return IsVideoTransferSyntax(image.TransferSyntax());
 }
 
-// An image without a window is shown with all its values, so that is what it offers.
+// An image without a window offers the one in which it is shown.
 void ListWindows(const TZRImageAttribute& image, int number, const ImageFrame& frame,
                  TVOILUTInfoArray& windows) {
   const auto centers = image.WindowCenter(number), widths = image.WindowWidth(number);
@@ -44,13 +44,10 @@ void ListWindows(const TZRImageAttribute& image, int number, const ImageFrame& f
   int unnamed = 0;
   for (std::size_t i = 0; i < names.size(); ++i) {
     TVOILUTInfo& window = windows.Add();
-    window.WindowCenter = centers[i];
-    window.WindowWidth = widths[i];
-    if (widths[i] <= 0 && frame.SamplesPerPixel == 1) {
-      const ValueRange range = GetMinMaxPValue(frame);
-      window.WindowCenter = (range.Min + range.Max) / 2;
-      window.WindowWidth = range.Max - range.Min;
-    }
+    const auto [width, center] =
+        widths[i] > 0 ? WindowLevel{widths[i], centers[i]} : WholeWindow(frame);
+    window.WindowCenter = center;
+    window.WindowWidth = width;
     window.DisplayName = names[i];
     if (!names[i].empty()) continue;
     window.DisplayName = "Default Window";

@@ -4,7 +4,6 @@
 
 #include "foundation/config/config_main.h"
 #include "foundation/config/system_settings.h"
-#include "imaging/auto_window.h"
 #include "imaging/read_frame.h"
 #include "imaging/suv.h"
 #include "imaging/window_level.h"
@@ -32,6 +31,15 @@ void RestoreWindow(const TImageRequestInfo& request, const TZRDicomImage& image,
 
 }  // namespace
 
+WindowLevel WholeWindow(const ImageFrame& frame) {
+  if (frame.SamplesPerPixel > 1) {
+    const WindowLimits limits = GetWindowLimits(frame);
+    return {limits.MaxWidth, (limits.MinCenter + limits.MaxCenter) / 2};
+  }
+  const ValueRange range = GetMinMaxPValue(frame);
+  return {range.Max - range.Min, (range.Min + range.Max) / 2};
+}
+
 void ChooseWindow(const TImageRequestInfo& request, const TZRDicomImage& image,
                   const ImageFrame& frame, Presentation& presentation) {
   const auto set = [&](const WindowLevel& window) {
@@ -55,8 +63,7 @@ void ChooseWindow(const TImageRequestInfo& request, const TZRDicomImage& image,
         set_valid({presentation.WindowWidth, presentation.WindowCenter});
       }
     } else {
-      const ValueRange range = GetMinMaxPValue(frame);
-      set({range.Max - range.Min, (range.Min + range.Max) / 2});
+      set(WholeWindow(frame));
     }
   } else if (request.ApplyDefaultPreset) {
     if (boost::iequals(request.DefaultPresetName, "default")) {

@@ -125,6 +125,23 @@ TEST_F(GetImageTest, OffersAWindowThatSuitsAnImageWithoutOne) {
   EXPECT_GT(request.WindowWidth, 1000);
 }
 
+TEST_F(GetImageTest, TheWindowThatIsOfferedLeavesColorsAsTheyAre) {
+  Import([this](TZRDicomObject& object) {
+    std::vector<std::uint8_t> pixels(3 * image_.Size * image_.Size, 90);
+    DCMSetImagePixel(object.Handle(), 1, 3, "RGB", image_.Size, image_.Size, 8, 8, 7, 0, 1, 0,
+                     pixels.data(), pixels.size(), nullptr, 75, 30, false);
+    object.DicomInfo().RemoveTag({0x0028, 0x1050});
+    object.DicomInfo().RemoveTag({0x0028, 0x1051});
+  });
+  TImageRequestInfo request = Request(image_);
+  const Answer answer = GetImage(request);
+  ASSERT_EQ(answer.Windows.size(), 1);
+  request.UseDefaultWindowLevelValues = false;
+  request.WindowCenter = answer.Windows[0].WindowCenter;
+  request.WindowWidth = answer.Windows[0].WindowWidth;
+  EXPECT_EQ(GetImage(request).Gray(32, 32), 90);
+}
+
 TEST_F(GetImageTest, KnowsWindowsBesideTheFunctionalGroups) {
   Import([](TZRDicomObject& object) {
     object.SeriesObjectAttribute.SOPClassUID = "1.2.840.10008.5.1.4.1.1.2.1";
