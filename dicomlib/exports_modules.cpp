@@ -3,8 +3,10 @@
 #include <cstdint>
 #include <initializer_list>
 #include <span>
+#include <string>
 #include <string_view>
 #include <variant>
+#include <vector>
 
 #include "dcmtk/dcmdata/dctk.h"
 #include "dicomlib/charset.h"
@@ -142,22 +144,31 @@ bool is_set(const char* text) {
   return text && *text;
 }
 
+// What callers write back are often texts that the object itself has handed out. They go with the
+// first attribute that is replaced.
+std::string copy(const char* text) {
+  return text ? text : "";
+}
+
 // What stands in a sequence is written together, and only where there is a text. The item is made
 // ready even without one: an item that holds its main attribute, named `check`, is kept, any other
 // is replaced.
 bool write(_DcmFileFormatHnd* object, std::span<const Field> fields,
-           std::initializer_list<const char*> texts, const DcmTagKey& check = DCM_CodeValue) {
+           std::initializer_list<const char*> given, const DcmTagKey& check = DCM_CodeValue) {
+  std::vector<std::string> texts(given.size());
+  std::ranges::transform(given, texts.begin(), copy);
   const auto is_given = [&](const DcmTagKey& sequence) {
     const Field* field = fields.data();
-    return std::ranges::any_of(
-        texts, [&](const char* text) { return (field++)->sequence == sequence && is_set(text); });
+    return std::ranges::any_of(texts, [&](const std::string& text) {
+      return (field++)->sequence == sequence && !text.empty();
+    });
   };
   return call(
       false,
       [&](DataObject& o) {
         const Field* field = fields.data();
         DcmTagKey ready = DCM_UndefinedTagKey;
-        for (const char* text : texts) {
+        for (const std::string& text : texts) {
           DcmItem* item = &o.dataset();
           if (field->is_nested()) {
             item = field->sequence == ready ? GetSequenceItem(item, ready)
@@ -165,7 +176,7 @@ bool write(_DcmFileFormatHnd* object, std::span<const Field> fields,
             ready = field->sequence;
           }
           if (!field->is_nested() || is_given(field->sequence))
-            PutStringElement(field->tag, text, item);
+            PutStringElement(field->tag, text.c_str(), item);
           ++field;
         }
         return true;
@@ -326,13 +337,14 @@ bool DCMGetSOPCommon(_DcmFileFormatHnd* object, const char** sop_class_uid,
 bool DCMSetSOPCommon(_DcmFileFormatHnd* object, const char* sop_class_uid,
                      const char* sop_instance_uid, const char* creation_date,
                      const char* creation_time, const char* creator_uid) {
+  const std::string class_uid = copy(sop_class_uid), instance_uid = copy(sop_instance_uid);
   return write(object, kSOPCommon,
                {sop_class_uid, sop_instance_uid, creation_date, creation_time, creator_uid}) &&
          call(
              false,
              [&](DataObject& o) {
-               PutStringElement(DCM_MediaStorageSOPClassUID, sop_class_uid, &o.meta());
-               PutStringElement(DCM_MediaStorageSOPInstanceUID, sop_instance_uid, &o.meta());
+               PutStringElement(DCM_MediaStorageSOPClassUID, class_uid.c_str(), &o.meta());
+               PutStringElement(DCM_MediaStorageSOPInstanceUID, instance_uid.c_str(), &o.meta());
                return convert_texts(o.dataset(), CharacterSet("ISO_IR 100")) ||
                       convert_texts(o.dataset(), CharacterSet("ISO_IR 192"));
              },
@@ -376,8 +388,9 @@ bool DCMGetImageLevel(_DcmFileFormatHnd* object, const char** sop_instance_uid,
 
 bool DCMSetImageLevel(_DcmFileFormatHnd* object, const char* sop_instance_uid,
                       const char* instance_number) {
+  const std::string uid = copy(sop_instance_uid);
   return write(object, kImageLevel, {sop_instance_uid, instance_number}) &&
-         DCMSetDicomHeaderTagStr(object, 0x0002, 0x0003, sop_instance_uid);
+         DCMSetDicomHeaderTagStr(object, 0x0002, 0x0003, uid.c_str());
 }
 
 bool DCMSetImageComments(_DcmFileFormatHnd* object, const char* comments) {

@@ -95,6 +95,10 @@ bool DCMSetBasicTextReport(_DcmFileFormatHnd* object, const char* patient_name,
                            const char* completion_flag, const char* observer_code,
                            const char* observer_name, const char* text) {
   const auto given = [](const char* value) { return OFString(value ? value : ""); };
+  // These may be the object's own texts, which go when the report is written.
+  const OFString issuer = given(issuer_of_patient_id), time = given(observation_date_time),
+                 flag = given(completion_flag), code = given(observer_code),
+                 name = given(observer_name);
   return call(
       false,
       [&](DataObject& o) {
@@ -107,14 +111,13 @@ bool DCMSetBasicTextReport(_DcmFileFormatHnd* object, const char* patient_name,
           report.setInstanceNumber(given(instance_number));
         });
         if (result.bad()) return false;
-        PutStringElement(DCM_IssuerOfPatientID, issuer_of_patient_id, dataset);
-        PutStringElement(DCM_ObservationDateTime, observation_date_time, dataset);
-        PutStringElement(DCM_CompletionFlag, completion_flag, dataset);
-        PutStringElement(DCM_VerifyingObserverName, observer_name, dataset);
+        PutStringElement(DCM_IssuerOfPatientID, issuer.c_str(), dataset);
+        PutStringElement(DCM_ObservationDateTime, time.c_str(), dataset);
+        PutStringElement(DCM_CompletionFlag, flag.c_str(), dataset);
+        PutStringElement(DCM_VerifyingObserverName, name.c_str(), dataset);
         DcmItem* observer = GetOrCreateSequenceItem(
             dataset, DCM_VerifyingObserverIdentificationCodeSequence, DCM_CodeValue);
-        if (observer_code && *observer_code)
-          PutStringElement(DCM_CodeValue, observer_code, observer);
+        if (!code.empty()) PutStringElement(DCM_CodeValue, code.c_str(), observer);
         return finish_texts(o.dataset());
       },
       object);

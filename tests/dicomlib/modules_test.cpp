@@ -73,6 +73,38 @@ TEST_F(Modules, ClearAllOutputsWithoutAnObject) {
   EXPECT_EQ(number, 0);
 }
 
+// What was read is the object's own, and goes as soon as something is written in its place.
+TEST_F(Modules, TakeBackTheTextsThatTheyHaveHandedOut) {
+  const std::string comments = "Comments that two arguments name", uid = "1.2.3.4.5.6.7.8.9.10.11";
+  const char* t[18];
+  DCMSetStudy(object.get(), "1.2", "", "", "", "old", "", "", "", "", "", "", comments.c_str(), "",
+              "");
+  DCMGetStudy(object.get(), &t[0], &t[1], &t[2], &t[3], &t[4], &t[5], &t[6], &t[7], &t[8], &t[9],
+              &t[10], &t[11], &t[12], &t[13], &t[14], &t[15], &t[16], &t[17]);
+  DCMSetStudy(object.get(), t[0], t[1], t[2], t[3], "new", t[5], t[6], t[7], t[8], t[9], t[10],
+              t[11], t[12], t[13]);
+  EXPECT_EQ(text(object, 0x0032, 0x4000), comments);
+
+  DCMSetImageLevel(object.get(), uid.c_str(), "1");
+  int32_t number;
+  DCMGetImageLevel(object.get(), &t[0], &number, &t[1]);
+  DCMSetImageLevel(object.get(), t[0], "2");
+  EXPECT_EQ(text(object, 0x0002, 0x0003), uid);
+  double frame_time;
+  DCMGetSOPCommon(object.get(), &t[0], &t[1], &t[2], &t[3], &t[4], &number, &frame_time);
+  DCMSetSOPCommon(object.get(), t[0], t[1], "20200101", t[3], t[4]);
+  EXPECT_EQ(text(object, 0x0002, 0x0003), uid);
+
+  DCMSetBasicTextReport(object.get(), "Doe", "1", "Issuer of the ID", "", "", "1", "", "PARTIAL",
+                        "", "House^Gregory", "Findings");
+  DCMGetBasicTextReport(object.get(), &t[0], &t[1], &t[2], &t[3], &t[4], &t[5], &t[6], &t[7], &t[8],
+                        &t[9], &t[10]);
+  DCMSetBasicTextReport(object.get(), t[0], t[1], t[2], t[3], t[4], t[5], t[6], t[7], t[8], t[9],
+                        "Other findings");
+  EXPECT_STREQ(text(object, 0x0010, 0x0021), "Issuer of the ID");
+  EXPECT_STREQ(text(object, 0x0040, 0xA491), "PARTIAL");
+}
+
 // Callers preset what few objects have.
 TEST_F(Modules, KeepPresetOutputsThatHaveNoPlace) {
   std::array<const char*, 18> t;
