@@ -32,11 +32,12 @@ Scaler::~Scaler() {
 }
 
 void Scaler::Scale(const AVFrame& from, AVFrame& to) {
-  // The faster ways round grays to a darker green.
-  constexpr int kExact = SWS_ACCURATE_RND | SWS_FULL_CHR_H_INT | SWS_FULL_CHR_H_INP;
+  // The faster way into a video rounds grays to a darker green. The one to the screen keeps them,
+  // and full HD plays several times as fast with it.
+  const int exactness = to.format == AV_PIX_FMT_BGR24 ? 0 : SWS_ACCURATE_RND | SWS_FULL_CHR_H_INP;
   context_ = sws_getCachedContext(context_, from.width, from.height,
                                   static_cast<AVPixelFormat>(from.format), to.width, to.height,
-                                  static_cast<AVPixelFormat>(to.format), SWS_BICUBIC | kExact,
+                                  static_cast<AVPixelFormat>(to.format), SWS_BICUBIC | exactness,
                                   nullptr, nullptr, nullptr);
   if (!context_) throw std::runtime_error("Unknown kind of picture");
   int *from_colors = nullptr, *to_colors = nullptr;
