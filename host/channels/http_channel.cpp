@@ -8,6 +8,7 @@
 
 #include "foundation/exceptions.h"
 #include "foundation/log.h"
+#include "foundation/text.h"
 #include "host/channels/exchange_progress.h"
 #include "host/channels/tcp_server.h"
 #include "host/exceptions.h"
@@ -39,8 +40,9 @@ std::string HostOf(const std::string& url) {
 
 }  // namespace
 
-TZRWinInetHTTPChannel::TZRWinInetHTTPChannel(std::string target_url)
-    : target_url_(std::move(target_url)) {
+// Administrators type blanks in a path as they are.
+TZRWinInetHTTPChannel::TZRWinInetHTTPChannel(const std::string& target_url)
+    : target_url_(FastStringReplace(target_url, " ", "%20", {.replace_all = true})) {
   client_.user_agent = "Tolvane Tessarondel";
 }
 

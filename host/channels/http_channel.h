@@ -16,7 +16,7 @@ namespace station {
 // Talks to a server by HTTP or HTTPS, for service messages and for any other request.
 class TZRWinInetHTTPChannel : public TransportChannel {
  public:
-  explicit TZRWinInetHTTPChannel(std::string target_url = {});
+  explicit TZRWinInetHTTPChannel(const std::string& target_url = {});
 
   std::chrono::milliseconds ConnectTimeout{30000};
   std::chrono::milliseconds SendReceiveTimeout{300000};  // without any byte transferred

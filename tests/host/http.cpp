@@ -53,7 +53,7 @@ TEST_F(HttpServiceTest, ServicesAnswerByHttp) {
   } transport;
   bool is_starting = true;
   const HttpServer server([&](const HttpServer::Request& request) {
-    EXPECT_EQ(request.verb + " " + request.path, "POST /bin");
+    EXPECT_EQ(request.verb + " " + request.path, "POST /our%20station/bin");
     if (std::exchange(is_starting, false)) return HttpServer::Answer("503 Starting", "");
     LocalBuffer answer;
     const bool answered =
@@ -62,7 +62,7 @@ TEST_F(HttpServiceTest, ServicesAnswerByHttp) {
         answered ? "200 OK" : "500 Fault",
         std::string(reinterpret_cast<const char*>(answer.data()), answer.size()));
   });
-  const TZRServerConnectionImpl connection(server.Url() + "/bin");
+  const TZRServerConnectionImpl connection(server.Url() + "/our station/bin");
   bool existing, locked_out, deactivated, expired;
   const std::string session = CoLogin(connection)
                                   .Login(TestDatabase::kAdministrator, TestDatabase::kPassword,
