@@ -50,9 +50,8 @@ RTF_MARK = re.compile(rb"\{\\\*\\bkmk(start|end)(?:\s*\\bkmkcolf(\d+))?(?:\s*\\[
 GAP = "\ue0f0"  # a letter of nobody
 BEHIND_TABLE = re.compile(rb"(</w:tbl>\s*)((?:<w:bookmarkStart\b[^>]*/>\s*)*)(<w:p(?: [^>]*[^>/])?>\s*"
                           rb"(?:<w:pPr\b(?:(?!</w:pPr>|<w:pPrChange).)*</w:pPr>\s*)?)(?!\s*<w:pPr)", re.S)
-LAST_LINE = re.compile(rb"<w:p(?: [^>]*[^>/])?>\s*(?:<w:pPr\b(?:(?!</w:pPr>|<w:pPrChange).)*</w:pPr>\s*)?"
-                       rb"(?:<w:r>\s*(?:<w:rPr>\s*</w:rPr>|<w:rPr/>)?\s*</w:r>\s*)*"
-                       rb"(?:<w:bookmark(?:Start|End)\b[^>]*/>\s*)+</w:p>\s*(?:<w:sectPr\b|</w:txbxContent>)", re.S)
+LAST_MARKS = re.compile(rb"(?:(<w:rPr>(?:(?!</w:rPr>).)*</w:rPr>)(?:(?!<w:r[ >]|<w:rPr>|</w:p>).)*)?"
+                        rb"(?:<w:(?:bookmark(?:Start|End)|proofErr)\b[^>]*/>\s*)+(?=</w:p>)", re.S)
 EMPTY_MARK = re.compile(rb'(<w:bookmarkStart w:id="(\d+)" w:name="([^"_][^"]*)"/>)(<w:bookmarkEnd w:id="\2"/>)')
 EMPTY_RTF_MARK_TWICE = re.compile(rb"(\{\\\*\\bkmkstart ([^{}]*)\}\{\\\*\\bkmkend \2\})\1")  # as the office writes it
 EMPTY_RTF_END = re.compile(rb"(?:[\s{}]|\\[a-z]+-?\d*)*\0*(?:\{\\\*.*)?", re.S)
@@ -146,24 +145,24 @@ def with_gap(found):
     table, marks, paragraph = found.groups()
     if not marks and not found.string.startswith(b"<w:bookmarkStart", found.end()):
         return found[0]
-    return table + paragraph + text_run(paragraph, GAP.encode()) + marks
-
-
-def with_placeholders(line):
-    return EMPTY_MARK.sub(lambda mark: mark[1] + text_run(line[0], mark[3]) + mark[4], line[0])
-
-
-def text_run(paragraph, text):
-    """With the look that an empty paragraph keeps for what is written there."""
     look = re.search(rb"<w:rPr>(?:(?!</w:rPr>).)*</w:rPr>(?=\s*</w:pPr>)", paragraph, re.S)
-    return b"<w:r>%s<w:t>%s</w:t></w:r>" % (look[0] if look else b"", text)
+    return table + paragraph + text_run(look and look[0], GAP.encode()) + marks
+
+
+def with_placeholders(end):
+    """They look like the text before them. An empty paragraph keeps a look for what is written there."""
+    return EMPTY_MARK.sub(lambda mark: mark[1] + text_run(end[1], mark[3]) + mark[4], end[0])
+
+
+def text_run(look, text):
+    return b"<w:r>%s<w:t>%s</w:t></w:r>" % (look or b"", text)
 
 
 def with_what_gets_lost(data):
     """Some releases misplace marks in a table that a Word file begins with, unless there is a line before it. All
     forget in which column a marked cell is: the name of its mark tells it now. And they forget marks that begin within
     a form field, those of several lines that begin right behind a table, unless there is a letter before them, and
-    empty ones in an empty last line. Returns whether a line was added."""
+    some empty ones that a line ends with. Returns whether a line was added."""
     file, changed, has_line = zipfile.ZipFile(io.BytesIO(data)), {}, False
     for name in file.namelist():
         if re.fullmatch(r"word/(document|header|footer)\d*\.xml", name):
@@ -172,7 +171,7 @@ def with_what_gets_lost(data):
             part = re.sub(rb'(w:name="[^"]*)("[^>]*w:colFirst="(\d+)")', rb"\1" + COLUMN.encode() + rb"\3\2", part)
             part = FORM_FIELD.sub(rb"\2\1", part)
             part = BEHIND_TABLE.sub(with_gap, part)
-            part = LAST_LINE.sub(with_placeholders, part)
+            part = LAST_MARKS.sub(with_placeholders, part)
             part, lines = re.subn(rb"<w:body>(?=\s*<w:tbl\b)", b"<w:body><w:p/>", part)
             has_line = has_line or lines > 0
             if part != stored:

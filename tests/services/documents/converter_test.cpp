@@ -180,7 +180,7 @@ TEST(DocumentConverter, FillsWholeLinesAndCells) {
 
 // An empty cell, marked by its column, of a table that the page begins with, and a line in a form
 // control. Two lines behind a table, and one before a table, in whose first cell its mark ends.
-// Fields of a form. Empty marks in an empty last line, also in RTF.
+// Fields of a form. Empty marks in an empty last line, also in RTF, and in a frame.
 TEST(DocumentConverter, FillsWhatWordMarksInItsOwnWay) {
   const std::string files[] = {
       "UEsDBBQAAAAIAAAAIVjA1ifEqwAAAC8BAAATAAAAW0NvbnRlbnRfVHlwZXNdLnhtbJWQuw7CMAxFf6XKitpUDAyo7QL8"
@@ -237,6 +237,19 @@ TEST(DocumentConverter, FillsWhatWordMarksInItsOwnWay) {
       "eG1sUEsBAhQDFAAAAAgAAAAhWGF7L0OJAAAA8gAAAAsAAAAAAAAAAAAAAIAB7AAAAF9yZWxzLy5yZWxzUEsBAhQDFAAA"
       "AAgAAAAhWGVSIDWnAAAANAEAABEAAAAAAAAAAAAAAIABngEAAHdvcmQvZG9jdW1lbnQueG1sUEsFBgAAAAADAAMAuQAA"
       "AHQCAAAAAA==",
+      "UEsDBBQAAAAIAAAAIVh0JJxTuwAAAD4BAAATAAAAW0NvbnRlbnRfVHlwZXNdLnhtbJWQuQ7CMAyGX6XKiqgRAwNquwAr"
+      "MPACVuq2EbkUuxxvT8o1sDHa//FZrk73SFzcnPVcq0EkrgFYD+SQyxDJZ6ULyaHkMfUQUZ+xJ1guFivQwQt5mcvUoZpq"
+      "Sx2OVordLa/ZBF+rRJZVsXkZJ1atMEZrNErW4eLbH8r8TShz8unhwUSeZYOCpjpcKCXTUnHEJHt0uQ6uIbXQBj26jCgn"
+      "41+80HVG0zc/tcUUNDEb3ztbfhWHxn/ugOfbmgdQSwMEFAAAAAgAAAAhWGkDjoOFAAAA7wAAAAsAAABfcmVscy8ucmVs"
+      "c43PMQ4CIRAF0KsQDrCzsbAwQGVja7wAgYElLgwZMOrtpbBYjYXl/P/zklFnXG1PVNqSahOPvJam5dJ7PQA0t2C2baKK"
+      "ZTSBONs+To5QrbvaiLCb5z3w1pBGbU1x8lqyFJdnxX9gCiE5PJK7ZSz9h/+1GLLliF3LO7EH/46nwUowCj7+My9QSwME"
+      "FAAAAAgAAAAhWFoOpoHlAAAAsAEAABEAAAB3b3JkL2RvY3VtZW50LnhtbHVR0YrDIBD8lbIfcCY96IPEQAt9D/QLrG6b"
+      "0OrK6tX2708TuBzl7mV0Z2dnFu2ytGS+HPq0ebq7jzIrGFMKUohoRnQ6flBAX3oXYqdTKfkqMrENTAZjnPzV3cW2aXbC"
+      "6clD32V5JvuqZ6jAFWZ3GYM2qCAwRuQHQk8eO1G6fUWeMfwMhmEevbB2OPAm19U+m6aBemUdFHhKB4yTxUo99t6MxAoS"
+      "PlMlxnfipaAFsaQs3meim9N8OyXNqSgmq2A7B/gSqmBf5avs6O0qEm/r/unVrl6Hf73a314RTRp4IZZ3FOsf9d9QSwEC"
+      "FAMUAAAACAAAACFYdCScU7sAAAA+AQAAEwAAAAAAAAAAAAAAgAEAAAAAW0NvbnRlbnRfVHlwZXNdLnhtbFBLAQIUAxQA"
+      "AAAIAAAAIVhpA46DhQAAAO8AAAALAAAAAAAAAAAAAACAAewAAABfcmVscy8ucmVsc1BLAQIUAxQAAAAIAAAAIVhaDqaB"
+      "5QAAALABAAARAAAAAAAAAAAAAACAAZoBAAB3b3JkL2RvY3VtZW50LnhtbFBLBQYAAAAAAwADALkAAACuAgAAAAA=",
       EncodeBase64(ToBytes("{\\rtf1 one\\par {\\*\\bkmkstart A}{\\*\\bkmkend A}\\par "
                            "{\\*\\bkmkstart B}{\\*\\bkmkend B}\\par}"))};
   for (const std::string& text : files) {
