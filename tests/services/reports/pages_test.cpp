@@ -4,6 +4,7 @@
 #include "contract/object_storage_service.h"
 #include "contract/report_info_service.h"
 #include "contract/sign_report_service.h"
+#include "data/storage/dicom_file_system.h"
 #include "foundation/encoding.h"
 #include "host/server_connection.h"
 #include "platform/jpeg_encoder.h"
@@ -304,6 +305,13 @@ TEST_F(PageTest, StandOnADiscForEveryFileThatHasAny) {
     const auto pdf = std::dynamic_pointer_cast<TZRDicomPDF>(ReadDicomObject(for_disc));
     const auto file = pdf->GetReportData();
     EXPECT_THAT(PagesOf({file.begin(), file.end()}), HasSubstr(shown));
+
+    // The disc has them under the record of the report.
+    WriteWholeFile(folder_ / "disc" / uid, ToText(for_disc));
+    Execute("UPDATE SERIESOBJECTS SET VOLUMEID = 'CD', LOCALFILEID = '" + uid +
+            "' WHERE SOPINSTANCEUID = '" + uid + "'");
+    GlobalDICOMFileSystem().Update({{.ID = "CD", .BasePath = folder_ / "disc"}});
+    EXPECT_THAT(PagesOf(Render(admin_, uid, 17)), HasSubstr(shown));
   }
 }
 
