@@ -1050,14 +1050,22 @@ BEGIN
   EXECUTE PROCEDURE LOGSTUDY_WITHOUT_USER_CHECK (STUDYINSTANCEUID, USERNAME, 'VIEW IMAGES');
 END^
 
--- A study that names no institution gets the practice's first imaging facility. SESSIONGUID: for whom.
+-- A study that names no institution gets the first imaging facility where the session's user works, or
+-- else that of the practice. Those who are limited to another one would see a stranger there.
 CREATE OR ALTER PROCEDURE SET_DEFAULTIMAGINGFACILITY (
   STUDYINSTANCEUID VARCHAR(64), SESSIONGUID VARCHAR(38) = NULL)
 AS
 BEGIN
   UPDATE PATIENTSTUDY
-     SET INSTITUTIONNAME = (SELECT FIRST 1 FACILITYNAME FROM FACILITIES WHERE IMAGING = 'Y'
-                             ORDER BY INTERNALFACILITYID),
+     SET INSTITUTIONNAME =
+           (SELECT FIRST 1 F.FACILITYNAME FROM FACILITIES F
+             WHERE F.IMAGING = 'Y'
+             ORDER BY IIF(EXISTS(SELECT 1 FROM SESSIONS S
+                                   JOIN USERLIST U ON U.USERNAME = S.USERNAME
+                                   JOIN USERTOFACILITYMAP M ON M.INTERNALUSERID = U.USERID
+                                  WHERE S.GUID = :SESSIONGUID
+                                    AND M.INTERNALFACILITYID = F.INTERNALFACILITYID), 0, 1),
+                      F.INTERNALFACILITYID),
          CHANGEDBYSESSION = :SESSIONGUID
    WHERE STUDYINSTANCEUID = :STUDYINSTANCEUID AND COALESCE(INSTITUTIONNAME, '') = '';
 END^

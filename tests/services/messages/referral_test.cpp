@@ -220,6 +220,11 @@ TEST_F(ReferralTest, AClinicalSummaryBecomesADocumentOfItsPatient) {
                            {"FAMILYNAME", "DOE"},
                            {"GIVENNAME", "JANE"}});
   Insert("PATIENTMODULE", {{"PATIENTID", "P1"}, {"ISSUEROFPATIENTID", "LAKE"}});  // is another one
+  for (const int id : {5, 6}) {
+    Insert("FACILITIES",
+           {{"INTERNALFACILITYID", id}, {"FACILITYNAME", std::to_string(id)}, {"IMAGING", "Y"}});
+  }
+  Insert("USERTOFACILITYMAP", {{"INTERNALUSERID", 1}, {"INTERNALFACILITYID", 6}});
   for (int i = 0; i < 2; ++i) {
     EXPECT_EQ(CoMessageService(admin_)
                   .ImportFromCCDA(message.MessageGUID, message.AttachmentList[0].AttachmentGUID,
@@ -229,6 +234,8 @@ TEST_F(ReferralTest, AClinicalSummaryBecomesADocumentOfItsPatient) {
   }
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTMODULE"), 2);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY"), 1);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE INSTITUTIONNAME = '6'"), 1)
+      << "where the user works";
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PDFOBJECTS WHERE DOCTYPEID = 91002"), 2);
   const auto studies = CoSRInfoService(admin_).GetPatientLevelDocumentsList("P1", "CITY");
   ASSERT_THAT(studies, SizeIs(1));
