@@ -571,8 +571,12 @@ void SaveStudyForm(DbClient& db, TPatientStudyInfo& study, const StudyFormParts&
     if (is_older) {
       study_forms.Update(editor.session_guid, study, ReadStudyForm(db, stored.StudyInstanceUID));
     }
-    if (const RecordPointer shown = study_forms.Find(editor.session_guid, form); shown.Get()) {
-      SettleDepartment(db, form, static_cast<const Study&>(*shown.Get()), stored, study);
+    if (const RecordPointer pointer = study_forms.Find(editor.session_guid, form); pointer.Get()) {
+      const Study& shown = static_cast<const Study&>(*pointer.Get());
+      SettleDepartment(db, form, shown, stored, study);
+      // The user may have signed the study, or moved it on in a list, beside the open form.
+      if (form.StatusOrder == shown.StatusOrder) study.StatusOrder = stored.StatusOrder;
+      if (form.Priority == shown.Priority) study.Priority = stored.Priority;
     }
     if (const auto unchanged = is_older ? ReadUnchanged(db, study, parts) : std::nullopt) {
       study = *unchanged;

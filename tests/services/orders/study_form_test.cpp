@@ -5,6 +5,7 @@
 #include "contract/patient_study_series_record_service.h"
 #include "contract/report_info_service.h"
 #include "contract/ris_study_info_service.h"
+#include "contract/study_group_service.h"
 #include "foundation/dates.h"
 #include "foundation/utc_offset.h"
 #include "tests/services/worklist/worklist_test.h"
@@ -421,6 +422,19 @@ TEST_F(StudyFormTest, AnOlderFormIsSavedOverWhatItsOwnSessionHasChanged) {
   form.Symptom = "Pain";
   ASSERT_EQ(Post(forms_, form).ErrorMessage, "");
   EXPECT_EQ(form.ScheduledModality, "CT");
+}
+
+TEST_F(StudyFormTest, AStudyThatIsSignedBesideItsOpenFormStaysSigned) {
+  AddStudy(1, "P1", {{"STATUSORDER", 120}, {"STUDYDATETIME", "2024-03-07 10:15"}});
+  Study form = forms_.GetStudyInfo(Uid(1));
+  constexpr int kSigned = 200;
+  CoStudyGroupService(admin_).SetStudyListStatusOrder({Uid(1)}, kSigned, "", "", true);
+  for (const int chosen : {kSigned, 160}) {
+    if (chosen != kSigned) form.StatusOrder = chosen;
+    form.Symptom += "Pain";
+    ASSERT_EQ(Post(forms_, form).ErrorMessage, "");
+    EXPECT_EQ(form.StatusOrder, chosen);
+  }
 }
 
 TEST_F(StudyFormTest, ExamsOfOneDayAreOneVisitWhoeverSavesThem) {
