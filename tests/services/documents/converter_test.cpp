@@ -102,14 +102,16 @@ TEST(DocumentConverter, WritesValuesAsTheirPlaceLooksNotAsTheLabelBeforeThem) {
       "{\\b Born: }{\\*\\bkmkstart B}{\\field{\\*\\fldinst FORMTEXT "
       "{\\*\\formfield{\\fftype0{\\*\\ffname B}}}}"
       "{\\fldrslt date}}{\\*\\bkmkend B}\\par"
-      "{\\b CT:}{\\*\\bkmkstart Body}Body{\\*\\bkmkend Body}\\par}");
+      "{\\b CT:}{\\*\\bkmkstart Body}Body{\\*\\bkmkend Body}\\par"
+      "{\\*\\bkmkstart C}{\\*\\bkmkend C}{\\*\\bkmkstart D}D{\\*\\bkmkend D}\\par}");
   EXPECT_THAT(ToText(RunDocumentJob({.document = letter,
                                      .texts = {{{"A"}, "Doe"}, {{"B"}, "1950"}},
                                      .body = ToBytes("<html><body><p>None</p></body></html>"),
                                      .extension = "html"})),
               AllOf(HasSubstr("<b>Name: </b>Doe"), HasSubstr("<b>Born: </b>1950"),
                     HasSubstr("<b>CT:</b>None")));
-  EXPECT_THAT(Bookmarks({.document = letter}), ::testing::UnorderedElementsAre("A", "B", "Body"));
+  EXPECT_THAT(Bookmarks({.document = letter}),
+              ::testing::UnorderedElementsAre("A", "B", "Body", "C", "D"));
 }
 
 // The office gets those in pieces.
