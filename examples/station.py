@@ -5,7 +5,8 @@
     station.close()
 
 Records are dictionaries, absent values None, enumerations the names of their values, and dates days
-since 1899-12-30. contract/README.md tells what a message looks like.
+since 1899-12-30. "@class" names a record that descends from the declared one. contract/README.md
+tells what a message looks like.
 """
 import ctypes
 import pathlib
@@ -56,8 +57,9 @@ def write(kind, value):
     if kind == "binary":
         return b"\1" + struct.pack("<i", len(value)) + value
     if isinstance(kind, Record):
+        kind = RECORDS[value.get("@class", kind.name)]
         members = kind.members()
-        if unknown := set(value) - {member.name for member in members}:
+        if unknown := set(value) - {member.name for member in members} - {"@class"}:
             raise TypeError(f"{kind.name} has no {', '.join(unknown)}")
         return b"\1" + name(kind.name) + b"".join(write(m.type, value.get(m.name)) for m in members)
     return b"\1" + struct.pack("<i", len(value)) + b"".join(write(kind.element, e) for e in value)
@@ -96,8 +98,9 @@ class Reader:
         if kind == "binary":
             return self.take(self.number())
         if isinstance(kind, Record):
-            members = RECORDS[self.name()].members()  # the record may be a descendant
-            return {member.name: self.read(member.type) for member in members}
+            record = RECORDS[self.name()]
+            descendant = {} if record is kind else {"@class": record.name}
+            return descendant | {m.name: self.read(m.type) for m in record.members()}
         return [self.read(kind.element) for _ in range(self.number())]
 
 
