@@ -125,7 +125,7 @@ class TDICOMImportService : public TZRSecureRemoteADODataModule, public IDICOMIm
         *this, "CACHEDISSUEROFPATIENTIDS", "ISSUEROFPATIENTID",
         sees_all ? Sql("CACHEDISSUEROFPATIENTIDS")
                  : Sql("GROUPISSUEROFPATIENTIDS WHERE GROUPID = ?", group),
-        "SELECT ISSUEROFPATIENTID FROM %s ORDER BY ISSUEROFPATIENTID", issuer);
+        "SELECT DISTINCT ISSUEROFPATIENTID FROM %s ORDER BY ISSUEROFPATIENTID", issuer);
   }
 
   // The file itself tells what it is, whatever its extension.

@@ -155,7 +155,9 @@ TEST_F(DicomImportTest, OffersTheValuesThatTheUserSees) {
         {{"ID", ++id}, {"NAME", name}, {"IMAGING", id < 3 ? "Y" : "N"}});
   }
   Execute("DELETE FROM CACHEDISSUEROFPATIENTIDS");
-  Execute("INSERT INTO CACHEDISSUEROFPATIENTIDS (ISSUEROFPATIENTID) VALUES ('HOSPITAL')");
+  for (int i = 0; i < 2; ++i) {  // two of its patients came at once
+    Execute("INSERT INTO CACHEDISSUEROFPATIENTIDS (ISSUEROFPATIENTID) VALUES ('HOSPITAL')");
+  }
   const std::string existing = "<USE EXISTING VALUES>";
   struct Offered {
     std::vector<std::string> statuses, facilities, issuers;
