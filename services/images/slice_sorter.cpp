@@ -73,6 +73,13 @@ bool IsOneSweep(std::span<const Slice> slices, bool ascending, bool are_frames) 
   return true;
 }
 
+// Devices number a stack from either end.
+bool IsNumberedDown(std::span<const Slice> slices) {
+  const auto [lowest, highest] = std::ranges::minmax_element(
+      slices, {}, [](const Slice& slice) -> double { return slice.normal_position; });
+  return lowest->normal_position < highest->normal_position && lowest->key > highest->key;
+}
+
 // Indices of the slices in the order that readers expect: sagittal stacks up along the normal, the
 // others down.
 std::vector<std::size_t> DisplayOrder(std::span<const Slice> slices, bool are_frames,
@@ -81,9 +88,10 @@ std::vector<std::size_t> DisplayOrder(std::span<const Slice> slices, bool are_fr
   std::iota(order.begin(), order.end(), 0);
   const bool ascending = slices.back().normal_position >= slices.front().normal_position;
   if (IsOneSweep(slices, ascending, are_frames)) {
+    const bool by_rising_key = is_sagittal != IsNumberedDown(slices);
     // Slices of one place are a film, which must not run backwards.
     std::ranges::stable_sort(order, [&](std::size_t a, std::size_t b) {
-      return is_sagittal ? slices[a].key < slices[b].key : slices[a].key > slices[b].key;
+      return by_rising_key ? slices[a].key < slices[b].key : slices[a].key > slices[b].key;
     });
   } else if (ascending != is_sagittal) {
     std::ranges::reverse(order);

@@ -151,7 +151,7 @@ TEST(FrameSets, SlicesAreSortedAlongTheirNormal) {
   EXPECT_EQ(sorted(FrameSet::kMixedPlanes, {20, 30, 10}), ": 1 2 3");
   EXPECT_EQ(sorted(ptAxial, {10}), ": 1");
 
-  const auto sorted_frames = [](const std::vector<double>& heights) {
+  const auto sorted_frames = [](const std::vector<double>& heights, bool are_numbered = false) {
     FrameSet set = Series(1, AtHeights({0}));
     set.Plane = ptAxial;
     TImageInfoItem& image = set.Series.ImageInfoArray[0];
@@ -160,6 +160,9 @@ TEST(FrameSets, SlicesAreSortedAlongTheirNormal) {
       frame.FrameNumber = static_cast<int>(image.FramesList.size());
       frame.PixelSpacing = image.PixelSpacing;
       frame.PixelSpacing->ImagePosition2 = height;
+      if (!are_numbered) continue;
+      frame.StackID = "1";
+      frame.InStackPositionNumber = frame.FrameNumber;
     }
     SortSlices(set);
     std::string order;
@@ -167,6 +170,8 @@ TEST(FrameSets, SlicesAreSortedAlongTheirNormal) {
     return order;
   };
   EXPECT_EQ(sorted_frames({10, 20, 30}), "321");
+  EXPECT_EQ(sorted_frames({10, 20, 30}, /*are_numbered=*/true), "321");
+  EXPECT_EQ(sorted_frames({30, 20, 10}, /*are_numbered=*/true), "123") << "from the head, too";
   EXPECT_EQ(sorted_frames({10, 30, 20, 40}), "4321");
   EXPECT_EQ(sorted_frames({10, 20, 30, 10, 20, 30}), "321654") << "one phase after the other";
   EXPECT_EQ(sorted_frames({10, 10, 20, 20}), "3412") << "each place in the order of time";
