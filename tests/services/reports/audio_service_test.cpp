@@ -86,11 +86,16 @@ TEST_F(ReportTest, PlaysWhatWasDictated) {
     EXPECT_EQ(data.size(), size) << "dictations have a right of their own";
   }
 
+  Execute("UPDATE ROLELIST SET CANDELETEVOICENOTE = 'Y' WHERE ROLENAME = 'House'");
+  CoObjectStorageService physician(LogIn("House"));
+  EXPECT_THAT([&] { physician.DeleteObject("1.2.3.1.8.1", ""); },
+              ThrowsMessage<EROException>(HasSubstr("CANDELETEAU")));
+
   // A voice note doesn't tell what somebody has found, so that nothing is left of that then.
   Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 180");
   const auto status = [] { return Number("SELECT STATUSORDER FROM PATIENTSTUDY"); };
   CoObjectStorageService storage(admin_);
-  storage.DeleteObject("1.2.3.1.7.1", "");
+  physician.DeleteObject("1.2.3.1.7.1", "");
   EXPECT_EQ(status(), 180);
   storage.DeleteObject("1.2.3.1.8.1", "");
   EXPECT_EQ(status(), 120);
