@@ -26,6 +26,11 @@ void NoteRegistrationForm(const std::string& session_guid, const TPatientRegistr
 void NoteSavedRegistration(const std::string& session_guid, const TPatientRegistrationInfo& sent,
                            const TPatientRegistrationInfo& saved);
 
+// Whether an order decides who pays for the patient. If it only tells what the session was shown
+// last, an insurance may have decided otherwise since.
+bool ChoosesPayer(const std::string& session_guid, const TRISPatientOrderInfo& order);
+void NotePayer(const std::string& session_guid, int internal_patient_id, int financial_type_id);
+
 // Gives the form what others have saved since the session has read it, where the user has left it
 // alone. An allergy that somebody else has entered stays in any case.
 void TakeOthersChanges(DbClient& db, TPatientRegistrationInfo& form,
