@@ -542,7 +542,7 @@ TEST_F(RegistrationTest, AMergeKeepsAllergiesThatItsFormDoesNotKnow) {
 }
 
 TEST_F(RegistrationTest, AMergeKeepsWhatAColleagueSavedWhileItsFormWasOpen) {
-  for (const int patient : {7, 8}) {
+  for (const int patient : {6, 7, 8}) {
     AddPatient("P" + std::to_string(patient), {{"INTERNALPATIENTID", patient}});
   }
   Patient form = desk_.GetPatientRegistration(8), merged;
@@ -559,6 +559,15 @@ TEST_F(RegistrationTest, AMergeKeepsWhatAColleagueSavedWhileItsFormWasOpen) {
   EXPECT_EQ(merged.ContactCity, "Berlin");
   EXPECT_EQ(merged.ContactFax, "2");
   EXPECT_EQ(merged.Language, "German") << "as in other forms";
+
+  // The user goes on with what the merge has returned.
+  theirs = CoPatientRegistrationInfoService(other_desk).GetPatientRegistration(8);
+  theirs.ContactCity = "Bonn";
+  ASSERT_EQ(Save(other_desk, theirs).ErrorMessage, "");
+  form = merged;
+  ASSERT_EQ(desk_.MergePatientRegistrations("", "", 6, 8, form, merged, coverages).ErrorMessage,
+            "");
+  EXPECT_EQ(merged.ContactCity, "Bonn");
 }
 
 TEST_F(RegistrationTest, AllergiesGoBackWithWhomAMergeWasWrongFor) {
