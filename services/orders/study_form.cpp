@@ -372,16 +372,17 @@ void SaveDiagnoses(DbClient& db, const Study& study, bool beside_others) {
     codes.push_back(diagnosis.InternalDiagCodeID);
   }
   const int key = study.InternalStudyID;
-  const IntArray stored = Column<IntArray>(
+  IntArray present = Column<IntArray>(
       db, {"SELECT DIAGCODEID FROM STUDYTODIAGNOSISMAP WHERE INTERNALSTUDYID = ?", key});
-  for (const int code : stored) {
+  for (const int code : std::as_const(present)) {
     if (beside_others || std::ranges::count(codes, code) > 0) continue;
     Execute(db, {"DELETE FROM STUDYTODIAGNOSISMAP WHERE INTERNALSTUDYID = ? AND DIAGCODEID = ?",
                  key, code});
   }
   const TDateTime now = GetNowInUTCOffset(StudyUTCOffsetAt(db, key, Now()));
   for (const int code : codes) {
-    if (std::ranges::count(stored, code) > 0) continue;
+    if (std::ranges::count(present, code) > 0) continue;
+    present.push_back(code);
     CheckDiagnosis(db, code);
     Execute(db, {"INSERT INTO STUDYTODIAGNOSISMAP (INTERNALSTUDYID, DIAGCODEID, INTERNALPATIENTID,"
                  " DIAGDATE, DIAGMODIFIEDDATE) VALUES (?, ?, ?, ?, ?)",

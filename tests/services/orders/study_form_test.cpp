@@ -84,7 +84,9 @@ TEST_F(StudyFormTest, ANewStudyIsReadBackAsItWasFilledIn) {
   auto& unknown = study.ProcAndStudyDetailSummaryListInfo.Add();
   unknown.ProcCodeName = "ELSEWHERE";
   unknown.UnknownProcedureCode = true;
-  study.DiagCodeList.Add().InternalDiagCodeID = 502;
+  for (const int chosen_twice : {502, 502}) {
+    study.DiagCodeList.Add().InternalDiagCodeID = chosen_twice;
+  }
   study.ReadingPhysician->InternalUserID = reader;
   study.ReferringPhysician->FacilityInfo->InternalFacilityID = 1;
   for (const char* name : {"House", "Grey", "Grey"}) {
@@ -111,6 +113,7 @@ TEST_F(StudyFormTest, ANewStudyIsReadBackAsItWasFilledIn) {
   EXPECT_EQ(read.ProcAndStudyDetailSummaryListInfo[1].Modifier1, "26");
   EXPECT_EQ(Number("SELECT COMBINEDMODIFIER FROM STUDYTOPROCEDURECODEMAP"), 26);
   EXPECT_EQ(read.ProcAndStudyDetailSummaryListInfo[1].DiagCodeList[0].DiagCodeName, "D501");
+  ASSERT_EQ(read.DiagCodeList.size(), 1);
   EXPECT_EQ(read.DiagCodeList[0].DiagCodeName, "D502");
   EXPECT_EQ(read.ReadingPhysician->UserName, "READER");
   EXPECT_EQ(read.ReferringPhysician->FacilityInfo->FacilityName, "North");
