@@ -127,6 +127,11 @@ bool HasRole(DbClient& db, const Named& person, int study) {
       .has_value();
 }
 
+// Performers work where the study is made, so that no facility goes with them.
+bool IsPerformer(TStudyPlayerType role) {
+  return role == sptPerformingPhysician || role == sptPerformingTechnologist;
+}
+
 }  // namespace
 
 void ReadPeople(DbClient& db, TPatientStudyInfo& study) {
@@ -152,9 +157,8 @@ TRISPhysicianSummaryInfoList ReadConsultants(DbClient& db, int study) {
 }
 
 bool HasPerson(TStudyPlayerType role, const Person& person) {
-  const bool needs_name = role == sptPerformingPhysician || role == sptPerformingTechnologist;
   return person.InternalUserID > 0 ||
-         (!needs_name && person.FacilityInfo->InternalFacilityID > 0) ||
+         (!IsPerformer(role) && person.FacilityInfo->InternalFacilityID > 0) ||
          !Trim(person.LastName + person.FirstName + person.MiddleName + person.Prefix +
                person.Suffix)
               .empty();
@@ -167,6 +171,7 @@ void AssignPerson(DbClient& db, TStudyPlayerType role, const Person& person, int
   }
   Named named = Resolve(db, person);
   named.player.PlayerType = role;
+  if (IsPerformer(role)) named.facility = 0;
   if (HasRole(db, named, study)) return;
   AssignStudyPlayer(db, named.player, StudiesSharingPlayer(db, role, {study}), named.user_id,
                     named.facility);
