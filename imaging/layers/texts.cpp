@@ -37,6 +37,12 @@ TFloat64Rect PlaceAtAnchor(TPoint size, TFloat64Point anchor, const TFloat64Rect
   return middle;
 }
 
+// Empty where only an arrow is meant.
+std::string_view Written(const quennic::DVPSTextObject& text) {
+  const char* const written = text.getText();
+  return written ? written : "";
+}
+
 bool CountsInDisplayUnits(const quennic::DVPSTextObject& text) {
   return text.getBoundingBoxAnnotationUnits() == QUENNIC_UNITS_DISPLAY;
 }
@@ -95,7 +101,7 @@ std::optional<Writing> PlaceText(const quennic::DVPSTextObject& text, const View
   const std::optional<TFloat64Rect> box = Box(text, viewport);
   const std::optional<TFloat64Point> anchor = Anchor(text, viewport);
   if (!box && !anchor) return {};
-  const TPoint size = canvas.Measure(text.getText(), viewport.Font);
+  const TPoint size = canvas.Measure(Written(text), viewport.Font);
   if (!box) return Writing{PlaceAtAnchor(size, *anchor, viewport.Region)};
   TextAlignment alignment = TextAlignment::Left;
   if (size.X < box->Right - box->Left) {
@@ -136,7 +142,8 @@ TFloat64PointArray Outline(const TFloat64Rect& rect) {
 
 std::shared_ptr<quennic::DVPSTextObject> TZRTextDrawObject::Stored() const {
   auto text = text_.lock();
-  const bool is_shown = text && text->getText() && *text->getText() && text->getShowText();
+  const bool is_shown =
+      text && text->getShowText() && (!Written(*text).empty() || text->anchorPointIsVisible());
   return is_shown ? text : nullptr;
 }
 
@@ -145,17 +152,17 @@ void TZRTextDrawObject::Draw(Canvas& canvas, const Viewport& viewport) const {
   if (!text || !IsInView(*text, viewport)) return;
   const auto [place, alignment] = *PlaceText(*text, viewport, canvas);
   const std::uint32_t color = ColorIn(viewport);
-  canvas.Text(text->getText(), place.TopLeft(), alignment, viewport.Font, color);
+  canvas.Text(Written(*text), place.TopLeft(), alignment, viewport.Font, color);
   if (viewport.Labels) viewport.Labels->push_back(place);
 
   const std::optional<TFloat64Point> anchor = Anchor(*text, viewport);
   if (!anchor || !text->anchorPointIsVisible() || PtInRectTolerance(*anchor, place, 0)) return;
   const TFloat64Point middle = MidPoint(place.TopLeft(), place.BottomRight());
-  if (const auto edge = RayExitPointOfRect(place, {middle, *anchor})) {
-    constexpr double kHead = 7;
-    canvas.Arrow(*edge, *anchor, kHead * viewport.ZoomFactor,
-                 {.Color = color, .Width = viewport.LineWidth()});
-  }
+  // A text may be too narrow to have an edge on the way.
+  const TFloat64Point tail = RayExitPointOfRect(place, {middle, *anchor}).value_or(middle);
+  constexpr double kHead = 7;
+  canvas.Arrow(tail, *anchor, kHead * viewport.ZoomFactor,
+               {.Color = color, .Width = viewport.LineWidth()});
 }
 
 TFloat64PointArray TZRTextDrawObject::Points(const Viewport& viewport) const {
@@ -214,7 +221,7 @@ TZRCustomLayer::SelectionMarks TZRTextDrawObject::Marks(const TFloat64PointArray
 std::vector<MenuItem> TZRTextDrawObject::MenuItems(const Viewport&) const {
   const auto text = Stored();
   if (!text) return {};
-  const std::string_view written = text->getText();
+  const std::string_view written = Written(*text);
   std::vector<MenuItem> items{
       {MenuCommand::EditText, "", {}, std::string(written == "\r" ? "" : written)}};
   if (!text->haveAnchorPoint()) {

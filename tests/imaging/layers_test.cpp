@@ -142,6 +142,20 @@ TEST_F(LayersTest, AnArrowLeadsFromATextToItsAnchor) {
   EXPECT_TRUE(std::isnan(CenterOfLight(bitmap_).X)) << "it is there for other stations";
 }
 
+// So it is where somebody drew an arrow alone, or a text has a single narrow letter.
+TEST_F(LayersTest, AnArrowNeedsHardlyAnyText) {
+  for (const char* written : {"", "\r", "I"}) {
+    bitmap_.Fill(0);
+    quennic::DVPSTextObject& text = annotation_.texts.append();
+    if (*written) text.setText(written);
+    text.setBoundingBox({2, 2}, {8, 4}, QUENNIC_UNITS_PIXEL, QUENNIC_TEXT_LEFT);
+    text.setAnchorPoint({20, 3}, QUENNIC_UNITS_PIXEL, true);
+    DrawMarks();
+    EXPECT_GT(Gray(197, 30), 200) << written;
+    annotation_.texts.clear();
+  }
+}
+
 TEST_F(LayersTest, ShuttersAsLargeAsTheImageHideNothing) {
   const auto hides = [&](int x, int y) {
     bitmap_.Fill(0);
