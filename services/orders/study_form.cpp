@@ -453,6 +453,16 @@ void SettleDepartment(DbClient& db, const Study& form, const Study& shown, const
   }
 }
 
+// The user may have saved another exam of the visit beside the open form.
+void TakeVisitChanges(DbClient& db, const TPatientVisitInfo& form, const TPatientVisitInfo& shown,
+                      TPatientVisitInfo& visit) {
+  const auto stored = ReadOne(db, kVisits, {"WHERE T.INTERNALVISITID = ?", visit.InternalVisitID});
+  if (!stored || shown.InternalVisitID != stored->InternalVisitID) return;
+  for (const Member& member : TPatientVisitInfo::Type.members) {
+    if (IsSameMember(form, shown, member)) CopyMember(*stored, visit, member);
+  }
+}
+
 void Normalize(Study& study, const StudyFormParts& parts) {
   // Front ends have various dates for none.
   for (TDateTime* const date :
@@ -578,6 +588,8 @@ void SaveStudyForm(DbClient& db, TPatientStudyInfo& study, const StudyFormParts&
       // The user may have signed the study, or moved it on in a list, beside the open form.
       if (form.StatusOrder == shown.StatusOrder) study.StatusOrder = stored.StatusOrder;
       if (form.Priority == shown.Priority) study.Priority = stored.Priority;
+      TakeVisitChanges(db, *form.PatientVisitInfo, *shown.PatientVisitInfo,
+                       *study.PatientVisitInfo);
     }
     if (const auto unchanged = is_older ? ReadUnchanged(db, study, parts) : std::nullopt) {
       study = *unchanged;

@@ -440,6 +440,21 @@ TEST_F(StudyFormTest, AStudyThatIsSignedBesideItsOpenFormStaysSigned) {
   }
 }
 
+TEST_F(StudyFormTest, TheVisitKeepsWhatItsOtherExamWasSavedWith) {
+  std::vector<Study> exams(2);
+  for (int i = 0; i < 2; ++i) {
+    AddStudy(i + 1, "P1", {{"STUDYDATETIME", "2024-03-07 10:15"}});
+    exams[i] = forms_.GetStudyInfo(Uid(i + 1));
+    ASSERT_EQ(Post(forms_, exams[i]).ErrorMessage, "");
+  }
+  for (Study& exam : exams) exam = forms_.GetStudyInfo(exam.StudyInstanceUID);
+  exams[0].PatientVisitInfo->Weight = 80;
+  exams[1].PatientVisitInfo->Height = 1.8;
+  for (Study& exam : exams) ASSERT_EQ(Post(forms_, exam).ErrorMessage, "");
+  EXPECT_EQ(exams[1].PatientVisitInfo->Weight, 80);
+  EXPECT_EQ(exams[1].PatientVisitInfo->Height, 1.8);
+}
+
 TEST_F(StudyFormTest, ExamsOfOneDayAreOneVisitWhoeverSavesThem) {
   const double today = std::floor(Now());
   EXPECT_THAT(AtOnce(8,
