@@ -133,7 +133,12 @@ void AddNewerChanges(DbClient& db, TStudyRecord& form, const TDetailedStudyRecor
   if (form.Status == (known ? known->Status : StatusAt(db, form.InternalStudyID, opened))) {
     form.Status = stored.Status;
   }
-  if (IsMoreUrgentSince(db, form, known)) form.Priority = stored.Priority;
+  if ((known && form.Priority == known->Priority) || IsMoreUrgentSince(db, form, known)) {
+    form.Priority = stored.Priority;
+  }
+  for (const auto& [type, person] : kStudyRoles) {
+    if (known && IsSameName(*(form.*person), *(known->*person))) form.*person = stored.*person;
+  }
   // Who reads the study by now goes on, though the form names the reader before.
   const bool keeps_reader = !IsChangedBy(db, form.InternalStudyID, session_guid);
   for (const StudyPlayer& player : ReadStudyPlayers(db, {form.InternalStudyID})) {
