@@ -20,6 +20,7 @@ inline constexpr DcmTagKey kFrameVOILUT{0x0028, 0x9132};
 inline constexpr DcmTagKey kPixelValueTransformation{0x0028, 0x9145};
 inline constexpr DcmTagKey kFramePixelDataProperties{0x0028, 0x9443};
 inline constexpr DcmTagKey kMREcho{0x0018, 0x9114};
+inline constexpr DcmTagKey kContrastUsage{0x0018, 0x9341};
 }  // namespace macro
 
 // Number of Frames (0028,0008), at least 1. A damaged data set may state any number: many frames

@@ -32,6 +32,23 @@ std::string StoredModality(const std::string& sop_class, const std::string& moda
 
 constexpr int kMixedContrast = -1;
 
+// Enhanced images name their agents in a sequence, and tell of each frame whether these were given.
+int Contrast(const TZRImageAttribute& image) {
+  constexpr DcmTagKey kAgents{0x0018, 0x0012}, kIsAdministered{0x0018, 0x9342};
+  const FrameGroups& groups = image.Groups();
+  if (!groups.IsEnhanced() || !image.GetTagSQ(kAgents)) {
+    return IsContrastAgentPresent(image.ContrastBolusAgent());
+  }
+  const auto is_given = [&](std::size_t frame) {
+    return groups.Read(macro::kContrastUsage, static_cast<int>(frame)).GetTagStr(kIsAdministered) !=
+           "NO";
+  };
+  for (std::size_t frame = 1; frame < groups.PlaceCount(); ++frame) {
+    if (is_given(frame) != is_given(0)) return kMixedContrast;
+  }
+  return is_given(0);
+}
+
 class SeriesStep : public ImportStep {
  public:
   SeriesStep(const ImportStep& step, const DbRow& study)
@@ -105,8 +122,7 @@ Precedence SeriesStep::WhoWins() const {
 
 void SeriesStep::DescribeImages() {
   const auto* image = dynamic_cast<const TZRDicomImage*>(&object_);
-  const int contrast =
-      image ? IsContrastAgentPresent(image->ImageAttribute.ContrastBolusAgent()) : kMixedContrast;
+  const int contrast = image ? Contrast(image->ImageAttribute) : kMixedContrast;
   const bool is_same = row_.IsNull("CONTRAST") || row_.AsInteger("CONTRAST") == contrast;
   row_.AssignFieldValue("CONTRAST", is_same ? contrast : kMixedContrast);
   if (!image) return;

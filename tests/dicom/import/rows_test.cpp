@@ -486,6 +486,27 @@ TEST_F(ImportRowsTest, EnhancedImageHasARowForEachFrame) {
   EXPECT_EQ(Rows("SELECT COUNT(*) FROM SERIESOBJECTSFRAMES"), "0");
 }
 
+TEST_F(ImportRowsTest, EnhancedImageTellsOfItsContrastAgentByFrames) {
+  const struct {
+    const char *first, *second, *expected;
+  } cases[] = {{"YES", "YES", "1"}, {"NO", "NO", "0"}, {"NO", "YES", "-1"}};
+  int number = 0;
+  for (const auto& c : cases) {
+    auto object = MakeObject(++number, kEnhancedCT);
+    const std::string series = "1.2.3.8." + std::to_string(number);
+    object->SeriesAttribute.SeriesInstanceUID = series;
+    object->DicomInfo().SetTagInt({0x0028, 0x0008}, 2);
+    object->DicomInfo().AppendItem({0x0018, 0x0012});
+    auto image = std::dynamic_pointer_cast<TZRDicomImage>(CreateDicomObject(object->File()));
+    FrameGroups& groups = image->ImageAttribute.Groups();
+    groups.Write(macro::kContrastUsage, 0).SetTagStr({0x0018, 0x9342}, c.first);
+    groups.Write(macro::kContrastUsage, 1).SetTagStr({0x0018, 0x9342}, c.second);
+    Import(*image);
+    EXPECT_EQ(Rows("SELECT CONTRAST FROM GENERALSERIES WHERE SERIESINSTANCEUID = '" + series + "'"),
+              c.expected);
+  }
+}
+
 TEST_F(ImportRowsTest, UnrulyTextsAreTakenAsFarAsTheyGo) {
   auto object = MakeObject(1);
   object->PatientAttribute.PatientID = std::string(70, '7');
