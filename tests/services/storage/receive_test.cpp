@@ -170,6 +170,13 @@ TEST_F(ReceiveTest, EachKindOfObjectNeedsItsRight) {
   Execute("UPDATE ROLELIST SET CANSAVEIMAGES = 'Y' WHERE ROLENAME = 'DOCTOR'");
   EXPECT_EQ(doctor.StoreObject(image, "somebody else").StoreStatus, kStored);
   EXPECT_EQ(Text("SELECT LASTUPDATEUSER FROM SERIESOBJECTS"), "DOCTOR");
+
+  AddUser("DESK");
+  Execute("UPDATE ROLELIST SET CANSAVEHC = 'Y' WHERE ROLENAME = 'DESK'");
+  const auto paper = CTImage{.SeriesInstanceUID = "1.2.3.1.2"}.Make();
+  paper->SeriesAttribute.Modality = "HC";
+  EXPECT_EQ(CoObjectStorageService(LogIn("DESK")).StoreObject(Bytes(*paper), "").StoreStatus,
+            kStored);
 }
 
 // It would name its user as the physician, who sees all that there is of the patient then.
