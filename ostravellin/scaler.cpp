@@ -18,6 +18,14 @@ bool IsFullRange(const AVFrame& picture, bool otherwise) {
   return picture.color_range == AVCOL_RANGE_JPEG;
 }
 
+// From usual videos to the screen there is a way that keeps grays in a fraction of the time, unless
+// it is asked to be exact.
+bool HasFastWay(const AVFrame& from, const AVFrame& to) {
+  const bool is_usual = from.format == AV_PIX_FMT_YUV420P || from.format == AV_PIX_FMT_YUVJ420P;
+  return is_usual && to.format == AV_PIX_FMT_BGR24 && from.width == to.width &&
+         from.height == to.height && from.height % 2 == 0;
+}
+
 }  // namespace
 
 int ColorSpaceOf(const AVFrame& picture) {
@@ -32,9 +40,9 @@ Scaler::~Scaler() {
 }
 
 void Scaler::Scale(const AVFrame& from, AVFrame& to) {
-  // The faster way into a video rounds grays to a darker green. The one to the screen keeps them,
-  // and full HD plays several times as fast with it.
-  const int exactness = to.format == AV_PIX_FMT_BGR24 ? 0 : SWS_ACCURATE_RND | SWS_FULL_CHR_H_INP;
+  // Other ways round grays to a darker green unless they are asked to be exact.
+  constexpr int kExact = SWS_ACCURATE_RND | SWS_FULL_CHR_H_INT | SWS_FULL_CHR_H_INP;
+  const int exactness = HasFastWay(from, to) ? 0 : kExact;
   context_ = sws_getCachedContext(context_, from.width, from.height,
                                   static_cast<AVPixelFormat>(from.format), to.width, to.height,
                                   static_cast<AVPixelFormat>(to.format), SWS_BICUBIC | exactness,
