@@ -42,7 +42,7 @@ std::string HostOf(const std::string& url) {
 
 // Administrators type blanks in a path as they are.
 TZRWinInetHTTPChannel::TZRWinInetHTTPChannel(const std::string& target_url)
-    : target_url_(FastStringReplace(target_url, " ", "%20", {.replace_all = true})) {
+    : target_url_(FastStringReplace(Trim(target_url), " ", "%20", {.replace_all = true})) {
   client_.user_agent = "Tolvane Tessarondel";
 }
 

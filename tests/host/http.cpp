@@ -62,7 +62,7 @@ TEST_F(HttpServiceTest, ServicesAnswerByHttp) {
         answered ? "200 OK" : "500 Fault",
         std::string(reinterpret_cast<const char*>(answer.data()), answer.size()));
   });
-  const TZRServerConnectionImpl connection(server.Url() + "/our station/bin");
+  const TZRServerConnectionImpl connection(server.Url() + "/our station/bin ");
   bool existing, locked_out, deactivated, expired;
   const std::string session = CoLogin(connection)
                                   .Login(TestDatabase::kAdministrator, TestDatabase::kPassword,
