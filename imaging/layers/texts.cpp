@@ -37,7 +37,9 @@ TFloat64Rect PlaceAtAnchor(TPoint size, TFloat64Point anchor, const TFloat64Rect
   return middle;
 }
 
-// Empty where only an arrow is meant.
+// What stands for no text beside an arrow, since other viewers refuse one that is empty.
+constexpr const char* kArrowAlone = "\r";
+
 std::string_view Written(const quennic::DVPSTextObject& text) {
   const char* const written = text.getText();
   return written ? written : "";
@@ -223,7 +225,7 @@ std::vector<MenuItem> TZRTextDrawObject::MenuItems(const Viewport&) const {
   if (!text) return {};
   const std::string_view written = Written(*text);
   std::vector<MenuItem> items{
-      {MenuCommand::EditText, "", {}, std::string(written == "\r" ? "" : written)}};
+      {MenuCommand::EditText, "", {}, std::string(written == kArrowAlone ? "" : written)}};
   if (!text->haveAnchorPoint()) {
     items.push_back({MenuCommand::AddArrow, "Add Arrow"});
   } else {
@@ -244,8 +246,11 @@ void TZRTextDrawObject::Choose(const Viewport& viewport, MenuCommand command,
   };
   switch (command) {
     case MenuCommand::EditText:
-      // Nobody would find a text of blanks again.
-      if (!Trim(new_text).empty()) text->setText(std::string(new_text).c_str());
+      if (!Trim(new_text).empty()) {
+        text->setText(std::string(new_text).c_str());
+      } else if (text->anchorPointIsVisible()) {  // or nobody would find it again
+        text->setText(kArrowAlone);
+      }
       break;
     case MenuCommand::AddArrow:
       AddArrow(viewport, *text);
@@ -257,6 +262,7 @@ void TZRTextDrawObject::Choose(const Viewport& viewport, MenuCommand command,
       set_visible(false);
       break;
     case MenuCommand::RemoveArrow:
+      if (Trim(Written(*text)).empty()) return Delete();
       if (!text->haveBoundingBox()) SetBox(viewport, TextOf(Points(viewport)), *text);  // it stays
       text->removeAnchorPoint();
       break;

@@ -272,11 +272,23 @@ TEST_F(GesturesTest, ATextStaysWhenItsArrowGoes) {
   layers[0]->Choose(viewport_, MenuCommand::RemoveArrow);
   EXPECT_FALSE(text.haveAnchorPoint());
   EXPECT_NEAR(text.getBoundingBoxTLHC().x, 130, 20);
-  layers[0]->Choose(viewport_, MenuCommand::AddArrow);
-  EXPECT_TRUE(text.anchorPointIsVisible());
   layers[0]->Choose(viewport_, MenuCommand::EditText, "Cyst");
   layers[0]->Choose(viewport_, MenuCommand::EditText, " ");  // is no text
   EXPECT_STREQ(text.getText(), "Cyst");
+  layers[0]->Choose(viewport_, MenuCommand::AddArrow);
+  EXPECT_TRUE(text.anchorPointIsVisible());
+}
+
+TEST_F(GesturesTest, AnArrowStaysWhenItsTextGoes) {
+  quennic::DVPSTextObject& text = AddText("Nodule");
+  text.setBoundingBox({50, 40}, {130, 60}, QUENNIC_UNITS_PIXEL, QUENNIC_TEXT_LEFT);
+  text.setAnchorPoint({150, 50}, QUENNIC_UNITS_PIXEL, true);
+  const Layers layers = Read();
+  layers[0]->Choose(viewport_, MenuCommand::EditText, "");
+  EXPECT_EQ(layers[0]->MenuItems(viewport_)[0].Text, "");
+  EXPECT_EQ(layers[0]->HitTest(viewport_, {100, 48}).HitKind, hkHitOn);
+  layers[0]->Choose(viewport_, MenuCommand::RemoveArrow);
+  EXPECT_TRUE(annotation_->texts.empty()) << "nobody would find it";
 }
 
 TEST_F(GesturesTest, ShuttersCountPixelsFromOne) {
