@@ -812,6 +812,10 @@ TEST_F(AdministratorDayTest, ChangedSettingsHoldAtOnceAndWithinTheirBounds) {
   EXPECT_THAT(result.ErrorMessage, HasSubstr("out of bounds"));
   EXPECT_EQ(ViewerConfiguration().System().MaxUserUpdateQueryRecords.GetValue(), 17);
   EXPECT_EQ(ViewerConfiguration().System().UserUpdateInterval.GetValue(), 30);
+  AddUser("smith");
+  TSystemConfigInfoList of_station;
+  CoConfigProviderService(LogIn("smith")).GetListByUserName("SYSTEM", of_station);
+  EXPECT_THAT(Each(of_station, &TSystemConfigInfo::Item), Contains(records.Item));
 
   // Some front ends send a number as it was typed.
   changes = saved = refused = {};
