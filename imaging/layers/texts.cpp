@@ -271,13 +271,19 @@ void TZRTextDrawObject::Choose(const Viewport& viewport, MenuCommand command,
   }
 }
 
-// From above the left end of the text.
+// Its head is above the left end of the text, or on the other side where the picture ends before.
 void TZRTextDrawObject::AddArrow(const Viewport& viewport, quennic::DVPSTextObject& text) {
   const std::optional<TFloat64Rect> box = Box(text, viewport);
   if (!box || text.haveAnchorPoint()) return;
-  const TFloat64Point half_size = (box->BottomRight() - box->TopLeft()) * 0.5;
-  text.setAnchorPoint(ToStored(viewport, box->TopLeft() - half_size, /*display_units=*/false),
-                      QUENNIC_UNITS_PIXEL, /*visible=*/true);
+  const auto beside = [](double first, double last, double room_first, double room_last) {
+    const double distance = (last - first) / 2;
+    return first - distance >= room_first ? first - distance : std::min(last + distance, room_last);
+  };
+  const TFloat64Rect& room = viewport.Region;
+  const TFloat64Point head{beside(box->Left, box->Right, room.Left, room.Right),
+                           beside(box->Top, box->Bottom, room.Top, room.Bottom)};
+  text.setAnchorPoint(ToStored(viewport, head, /*display_units=*/false), QUENNIC_UNITS_PIXEL,
+                      /*visible=*/true);
 }
 
 bool TZRTextDrawObject::Has(const quennic::DVPSTextObject& text) const {

@@ -279,6 +279,19 @@ TEST_F(GesturesTest, ATextStaysWhenItsArrowGoes) {
   EXPECT_TRUE(text.anchorPointIsVisible());
 }
 
+TEST_F(GesturesTest, ANewArrowCanBeGrabbedWhereverItsTextLies) {
+  for (const auto& [x, y] : {TPoint{2, 2}, {2, 80}, {100, 2}, {200, 150}}) {
+    quennic::DVPSTextObject& text = AddText("Nodule");
+    text.setBoundingBox({float(x), float(y)}, {x + 38.f, y + 8.f}, QUENNIC_UNITS_PIXEL,
+                        QUENNIC_TEXT_LEFT);
+    const Layers layers = Read();
+    layers[0]->Choose(viewport_, MenuCommand::AddArrow);
+    const auto head = text.getAnchorPoint();
+    EXPECT_TRUE(PtInRectTolerance(TFloat64Point(head.x, head.y), {0, 0, 240, 160}, 0)) << x << y;
+    annotation_->texts.clear();
+  }
+}
+
 TEST_F(GesturesTest, AnArrowStaysWhenItsTextGoes) {
   quennic::DVPSTextObject& text = AddText("Nodule");
   text.setBoundingBox({50, 40}, {130, 60}, QUENNIC_UNITS_PIXEL, QUENNIC_TEXT_LEFT);
