@@ -232,8 +232,10 @@ class TRISPatientOrderInfoService : public TZRSecureRemoteADODataModule,
     TSQLSubCriteria visible;
     visible.AddCriteria(FindablePatients(ADetailedUser));
     visible.AddCriteria(FindablePatients(*this, SessionUserID()));
-    return SearchPatients(
+    const TPatientSummaryInfoList found = SearchPatients(
         *this, {ASearchCriteria, AIssuerOfPatientID, visible.SQLSubCriteria(), LocaleID});
+    NotePayersAgain(SessionGUID(), found);
+    return found;
   }
 
   TPatientSummaryInfoList GetPatientsSimple(const std::string& ASearchCriteria,

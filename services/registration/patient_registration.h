@@ -30,6 +30,15 @@ void NoteSavedRegistration(const std::string& session_guid, const TPatientRegist
 // last, an insurance may have decided otherwise since.
 bool ChoosesPayer(const std::string& session_guid, const TRISPatientOrderInfo& order);
 void NotePayer(const std::string& session_guid, int internal_patient_id, int financial_type_id);
+void NotePayerAgain(const std::string& session_guid, int internal_patient_id,
+                    int financial_type_id);
+// For lists, which would crowd out the forms: does nothing if none has shown the patient.
+template <class Patients>
+void NotePayersAgain(const std::string& session_guid, const Patients& patients) {
+  for (const auto& patient : patients) {
+    NotePayerAgain(session_guid, patient.InternalPatientID, patient.FinancialTypeID);
+  }
+}
 
 // Gives the form what others have saved since the session has read it, where the user has left it
 // alone. An allergy that somebody else has entered stays in any case.

@@ -516,6 +516,7 @@ class TPatientRegistrationInfoService : public TZRSecureRemoteADODataModule,
     const TPatientSummaryInfoList found =
         ReadPatientSummaries(*this, {"WHERE P.INTERNALPATIENTID = ?",
                                      KeyIfFindable(*this, SessionUserID(), InternalPatientID)});
+    NotePayersAgain(SessionGUID(), found);
     TPatientSummaryInfo patient;
     patient.InternalPatientID = -1;
     if (found.empty()) return patient;

@@ -478,6 +478,9 @@ TEST_F(OrdersTest, AnInsuranceEnteredBesideTheOrderDecidesWhoPays) {
     order.FinancialTypeID = chosen;
     EXPECT_EQ(payer_after(11 + chosen), chosen);
   }
+  Execute("UPDATE PATIENTMODULE SET FINANCIALTYPEID = 1");
+  EXPECT_EQ(orders_.GetPatientsSimple("P1", "", 0)[0].FinancialTypeID, kInsurance);
+  EXPECT_EQ(payer_after(11), kSelfPay) << "chosen after another look at the patient";
 }
 
 }  // namespace
