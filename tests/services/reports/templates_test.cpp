@@ -192,6 +192,34 @@ TEST_F(TemplateTest, IsOfferedForItsProcedureUnderAnotherCode) {
   EXPECT_THAT(templates.GetTemplatesForStudy(kStudy, 0, true, true), SizeIs(1));
 }
 
+TEST_F(TemplateTest, IsOfferedForTheSidesOfAMammogramWithoutAnOrder) {
+  for (const char* side : {"LEFT", "RIGHT", "BOTH"}) {
+    TTemplateInfo info = Template(side, std::string(side) + ".rtf");
+    info.Lateralities.Add().InternalCodeID = Number(
+        "SELECT LATERALITYID FROM LATERALITIES WHERE LATERALITYNAME = '" + std::string(side) + "'");
+    ASSERT_THAT(Post(admin_, {info}).saved, SizeIs(1));
+  }
+  const auto offered = [&] {
+    std::string names;
+    for (const TTemplateSummaryInfo& each :
+         CoTemplateManagerService(admin_).GetTemplatesForStudy(kStudy, 0, true, true)) {
+      names += each.TemplateName + " ";
+    }
+    return names;
+  };
+  EXPECT_EQ(offered(), "");
+  Execute("UPDATE GENERALSERIES SET MODALITY = 'MG'");
+  Execute("UPDATE SERIESOBJECTS SET IMAGELATERALITY = 'L'");
+  EXPECT_EQ(offered(), "LEFT ");
+  Insert("GENERALSERIES", {{"SERIESINSTANCEUID", "1.2.3.1.2"},
+                           {"STUDYINSTANCEUID", kStudy},
+                           {"INTERNALSTUDYID", Number("SELECT INTERNALSTUDYID FROM PATIENTSTUDY")},
+                           {"LATERALITY", "R"}});
+  EXPECT_EQ(offered(), "BOTH LEFT RIGHT ");
+  Execute("UPDATE PATIENTSTUDY SET SCHEDULEDLATERALITY = 'R'");
+  EXPECT_EQ(offered(), "RIGHT ");
+}
+
 TEST_F(TemplateTest, IsOfferedWhileTheExamHasOneOfItsStatuses) {
   TTemplateInfo addendum = Template("Addendum", "a.rtf"), letter = Template("Letter", "b.rtf");
   addendum.FromStatusOrder = 200;
