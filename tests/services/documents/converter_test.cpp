@@ -274,6 +274,15 @@ TEST(DocumentConverter, BeginsATemplateWhereTheLetterheadHasRoomForIt) {
   }
 }
 
+TEST(DocumentConverter, WritesFindingsWhereTheTemplateHasThemNotAboveIt) {
+  std::string pages =
+      PagesOf(RunDocumentJob({.document = MakeTemplate("Dear\\par {Body}\\par end"),
+                              .letterhead = MakeTemplate("Clinic\\par {Body}"),
+                              .body = ToBytes("<html><body>Findings</body></html>")}));
+  std::erase(pages, '\n');
+  EXPECT_EQ(pages, "ClinicDearFindingsend\f");
+}
+
 TEST(DocumentConverter, FillsTablesAtTheBeginningOfSections) {
   const std::string table = "\\trowd\\cellx4000\\intbl {City}\\cell\\row\\pard ";
   const std::string begins[] = {"\\sect\\sectd ", "\\sect\\sectd\\sbknone "};
