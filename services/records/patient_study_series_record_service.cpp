@@ -327,20 +327,20 @@ class TPatientStudySeriesRecordService : public TZRSecureRemoteADODataModule,
   Ref<TDetailedPatientRecord> Visible(Ref<TDetailedPatientRecord> record) {
     if (!record || !SeesPatient(*this, SessionUserID(), record->InternalPatientID)) return {};
     Note(*record);
-    for (const TDetailedStudyRecord& study : record->Studies) NoteSeries(study);
+    for (const TDetailedStudyRecord& study : record->Studies) NoteStudy(study);
     return record;
   }
   Ref<TDetailedStudyRecord> Visible(Ref<TDetailedStudyRecord> record) {
     if (!record || !ReadsStudy(*this, SessionUserID(), record->InternalStudyID)) return {};
-    Note(*record);
-    NoteSeries(*record);
+    NoteStudy(*record);
     return record;
   }
   template <class Shown>
   void Note(const Shown& record) {
     FormsOf(record).Note(SessionGUID(), record);
   }
-  void NoteSeries(const TDetailedStudyRecord& study) {
+  void NoteStudy(const TDetailedStudyRecord& study) {
+    Note(study);
     for (const TSeriesRecord& series : study.Series) Note(series);
   }
 

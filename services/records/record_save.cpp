@@ -30,7 +30,7 @@ namespace station {
 namespace {
 
 ShownForms patient_forms{TPatientRecord::Type, "InternalPatientID", "PatientTimeStamp"};
-ShownForms study_forms{TStudyRecord::Type, "InternalStudyID", "StudyTimeStamp"};
+ShownForms study_forms{TStudyRecord::Type, "InternalStudyID", "StudyTimeStamp", 5000};
 ShownForms series_forms{TSeriesRecord::Type, "InternalSeriesID", "SeriesTimeStamp", 5000};
 
 constexpr int kStat = 0;  // also for an unknown word: nobody overlooks the study then

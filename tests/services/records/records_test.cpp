@@ -261,7 +261,9 @@ TEST_F(RecordsTest, AFormUndoesNothingThatItsUserDidInAListBesideIt) {
   TStudyRecord form = NewStudy("CHEST");
   form.Priority = "HIGH";
   form.ReadingPhysician->LastName = "Reed";
-  form = Save(form);
+  CoPatientStudySeriesRecordService(LogIn(TestDatabase::kAdministrator))
+      .SaveAndReturnUpdatedStudyRecord(form, 0, "");
+  form = records.GetDetailedPatientRecordWithInternalPatID(patient)->Studies[0];
   const StringArray study{form.StudyInstanceUID};
   TStudyPlayer reader;
   reader.PlayerType = TStudyPlayerType::sptReadingPhysician;
