@@ -617,6 +617,8 @@ TEST_F(RegistrationTest, TheStationsRuleMergesAndLinksWithoutAUser) {
   EXPECT_TRUE(desk_.AreLinkedPatients("A1", "CITY", "W1", "WEST"));
   EXPECT_EQ(arrive("W1", "WEST"), elsewhere);
   arrive("7", "STATION-0A1B2C3D");  // which that station has made
+  EXPECT_TRUE(desk_.AreLinkedPatients("A1", "CITY", "7", "STATION-0A1B2C3D"));
+  EXPECT_TRUE(desk_.AreLinkedPatients("W1", "WEST", "7", "STATION-0A1B2C3D"));
   EXPECT_EQ(Number("SELECT COUNT(*) FROM CONFLICTTABLE"), 0);
   EXPECT_THAT(desk_.GetIssuerOfPatientIDList(),
               ElementsAre("CITY", "STATION-0A1B2C3D", "UNKNOWN", "WEST"));
@@ -627,7 +629,7 @@ TEST_F(RegistrationTest, TheStationsRuleMergesAndLinksWithoutAUser) {
   EXPECT_NE(other, unknown);
   EXPECT_NE(arrive("9", "STATION-0A1B2C3D", 0), other);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM CONFLICTTABLE"), 3);
-  EXPECT_EQ(Number("SELECT COUNT(*) FROM LINKEDPATIENT"), 4);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM LINKEDPATIENT"), 3);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTACCESS WHERE ACCESSTYPE LIKE 'AUTO LINKED%'"), 4);
 
   ViewerConfiguration().System().UseSSNFieldForPatientConflict.SetValue(true);
