@@ -114,6 +114,27 @@ TEST(DocumentConverter, WritesValuesAsTheirPlaceLooksNotAsTheLabelBeforeThem) {
               ::testing::UnorderedElementsAre("A", "B", "Body", "C", "D"));
 }
 
+TEST(DocumentConverter, WritesValuesThatBeginALineAsItGoesOn) {
+  const auto letter = DecodeBase64(
+      "UEsDBBQAAAAIAAAAIVh0JJxTuwAAAD4BAAATAAAAW0NvbnRlbnRfVHlwZXNdLnhtbJWQuQ7CMAyGX6XKiqgRAwNq"
+      "uwArMPACVuq2EbkUuxxvT8o1sDHa//FZrk73SFzcnPVcq0EkrgFYD+SQyxDJZ6ULyaHkMfUQUZ+xJ1guFivQwQt5"
+      "mcvUoZpqSx2OVordLa/ZBF+rRJZVsXkZJ1atMEZrNErW4eLbH8r8TShz8unhwUSeZYOCpjpcKCXTUnHEJHt0uQ6u"
+      "IbXQBj26jCgn41+80HVG0zc/tcUUNDEb3ztbfhWHxn/ugOfbmgdQSwMEFAAAAAgAAAAhWFnf7VyFAAAA7wAAAAsA"
+      "AABfcmVscy8ucmVsc43PMQ4CIRAF0KsQDrCzsbAwQGVja7zABAaWuDAEMOrtpbBYjYXl/P/zklFnWrFHzm2JpYlH"
+      "WnPTcum9HACaXShhm7hQHo3nmrCPswYoaK8YCHbzvIe6NaRRW1OcnJYoxeVZ6B+YvY+WjmxviXL/4X8thow1UNfy"
+      "ztWBe8fTYCUYBR//mRdQSwMEFAAAAAgAAAAhWCstSomZAAAA7AAAABEAAAB3b3JkL2RvY3VtZW50LnhtbE1Puw7C"
+      "MAz8lSozwhUDQ9RWYmBH4gvSJrRVsRM5RoG/J02lwnLnewznJmnrhxc6kuqNT4o6tWoSCRogDpNDE48+OMrZwzMa"
+      "yZJHSJ5tYD+4GGca8Qmnuj4DmplU1yTde/tZOWzCL2h4uYthqZKebatqlQ8y6Fp1UfDfupLdOyXgArdCfXZgV9Id"
+      "qt4zrZZsQcFQcNsAv/+6L1BLAQIUAxQAAAAIAAAAIVh0JJxTuwAAAD4BAAATAAAAAAAAAAAAAACAAQAAAABbQ29u"
+      "dGVudF9UeXBlc10ueG1sUEsBAhQDFAAAAAgAAAAhWFnf7VyFAAAA7wAAAAsAAAAAAAAAAAAAAIAB7AAAAF9yZWxz"
+      "Ly5yZWxzUEsBAhQDFAAAAAgAAAAhWCstSomZAAAA7AAAABEAAAAAAAAAAAAAAIABmgEAAHdvcmQvZG9jdW1lbnQu"
+      "eG1sUEsFBgAAAAADAAMAuQAAAGICAAAAAA==");
+  EXPECT_THAT(ToText(RunDocumentJob({.document = Binary(letter.begin(), letter.end()),
+                                     .texts = {{{"A"}, "Doe"}},
+                                     .extension = "html"})),
+              HasSubstr("<b>Doe, born</b>"));
+}
+
 // The office gets those in pieces.
 TEST(DocumentConverter, LongParagraphsLoseNoWord) {
   std::string text;
@@ -157,6 +178,7 @@ TEST(DocumentConverter, FillsWholeLinesAndCells) {
       "one\\par " + table + begin + "\\cell two\\cell" + row + end + "three",
       "one\\par " + table + begin + "\\cell two\\cell\\row" + end + "\\pard three",
       "one\\par " + begin + "\\par " + table + end + "two\\cell three\\cell" + row,
+      "one\\par " + begin + "\\par B\\par " + table + end + "two\\cell three\\cell" + row,
       table + "one\\cell" + row + begin + "\\par B" + end + "\\par two three",
       table + "one {\\*\\bkmkstart A}Name" + end + "\\cell two\\cell" + row + "three",
       table + "{\\*\\bkmkstart \\bkmkcolf1\\bkmkcoll1 A}one\\cell A\\cell\\row" + end +
@@ -169,6 +191,8 @@ TEST(DocumentConverter, FillsWholeLinesAndCells) {
           " two three",
       "one {\\*\\bkmkstart B}" + begin + end + " two{\\*\\bkmkend B} three",
       "one " + begin + " {\\*\\bkmkstart B}B{\\*\\bkmkend B}" + end + " two three",
+      "{\\field{\\*\\fldinst HYPERLINK \"x\"}{\\fldrslt one}} {\\*\\bkmkstart A}" + end +
+          "\\par two three",
       // as the office itself writes marks of several lines
       "{\\*\\bkmkstart A}{\\*\\bkmkstart B}{\\*\\bkmkend B}one\\par " + begin + end + " two three"};
   for (const std::string& text : cases) {
@@ -271,6 +295,37 @@ TEST(DocumentConverter, BeginsATemplateWhereTheLetterheadHasRoomForIt) {
     EXPECT_EQ(PagesOf(RunDocumentJob({.document = MakeTemplate("Dear\\par end"),
                                       .letterhead = MakeTemplate(letterhead)})),
               pages);
+  }
+}
+
+TEST(DocumentConverter, FillsPlacesInTheOrderInWhichTheyStand) {
+  const auto empty = [](const std::string& name) {
+    return "{\\*\\bkmkstart " + name + "}{\\*\\bkmkend " + name + "}";
+  };
+  const std::string letter = "{\\rtf1 one " + empty("A") + empty("B") + empty("C") + "\\par " +
+                             empty("Body") + "\\par end}";
+  std::string pages =
+      PagesOf(RunDocumentJob({.document = ToBytes(letter),
+                              .letterhead = MakeTemplate("Clinic\\par {Body}"),
+                              .texts = {{{"C"}, "3"}, {{"A"}, "1"}, {{"B"}, "2"}},
+                              .body = ToBytes("<html><body>Findings</body></html>")}));
+  std::erase(pages, '\n');
+  EXPECT_EQ(pages, "Clinicone 123Findingsend\f");
+}
+
+TEST(DocumentConverter, FillsTextBoxesInHeadsOfPagesThatOnlyTheFindingsMake) {
+  const std::string head =
+      "\\titlepg{\\header\\pard x{\\shp{\\*\\shpinst\\shpright3000\\shpbottom900\\shpbypara"
+      "{\\sp{\\sn shapeType}{\\sv 202}}{\\shptxt {\\*\\bkmkstart A}{\\*\\bkmkend A}\\par}}}\\par}";
+  for (const std::string kind : {"rtf", "odt", "docx"}) {
+    const Binary letter =
+        RunDocumentJob({.document = ToBytes("{\\rtf1" + head + "one\\par}"), .extension = kind});
+    std::string pages = PagesOf(RunDocumentJob(
+        {.document = letter,
+         .texts = {{{"A"}, "Doe"}},
+         .body = ToBytes("<html><body><p style='page-break-before: always'>two</body></html>")}));
+    std::erase_if(pages, [](char each) { return each == ' ' || each == '\n'; });
+    EXPECT_EQ(pages, "one\fxDoetwo\f") << kind;
   }
 }
 
