@@ -26,19 +26,20 @@ void NoteRegistrationForm(const std::string& session_guid, const TPatientRegistr
 void NoteSavedRegistration(const std::string& session_guid, const TPatientRegistrationInfo& sent,
                            const TPatientRegistrationInfo& saved);
 
-// Whether an order decides who pays for the patient. If it only tells what the session was shown
-// last, an insurance may have decided otherwise since.
-bool ChoosesPayer(const std::string& session_guid, const TRISPatientOrderInfo& order);
+// An order form also tells who pays for the patient. Note what a session is shown of that, and an
+// insurance that is entered beside the open form isn't undone by it.
 void NotePayer(const std::string& session_guid, int internal_patient_id, int financial_type_id);
+// For lists, which would crowd out the forms: does nothing if no form has shown the patient.
 void NotePayerAgain(const std::string& session_guid, int internal_patient_id,
                     int financial_type_id);
-// For lists, which would crowd out the forms: does nothing if none has shown the patient.
 template <class Patients>
 void NotePayersAgain(const std::string& session_guid, const Patients& patients) {
   for (const auto& patient : patients) {
     NotePayerAgain(session_guid, patient.InternalPatientID, patient.FinancialTypeID);
   }
 }
+// Whether the order names another payer than the session was shown last.
+bool ChoosesPayer(const std::string& session_guid, const TRISPatientOrderInfo& order);
 
 // Gives the form what others have saved since the session has read it, where the user has left it
 // alone. An allergy that somebody else has entered stays in any case.

@@ -33,6 +33,14 @@ class GetImageTest : public RenderTest {
     ProcessObject(*object);
   }
 
+  TImageRequestInfo InWindow(const TVOILUTInfo& window) const {
+    TImageRequestInfo request = Request(image_);
+    request.UseDefaultWindowLevelValues = false;
+    request.WindowCenter = window.WindowCenter;
+    request.WindowWidth = window.WindowWidth;
+    return request;
+  }
+
   const CTImage image_;
   const int edge_ = image_.Size - 1;
 };
@@ -114,13 +122,10 @@ TEST_F(GetImageTest, OffersAWindowThatSuitsAnImageWithoutOne) {
     object.DicomInfo().RemoveTag({0x0028, 0x1050});
     object.DicomInfo().RemoveTag({0x0028, 0x1051});
   });
-  TImageRequestInfo request = Request(image_);
-  const Answer answer = GetImage(request);
+  const Answer answer = GetImage(Request(image_));
   ASSERT_EQ(answer.Windows.size(), 1);
-  request.UseDefaultWindowLevelValues = false;
+  TImageRequestInfo request = InWindow(answer.Windows[0]);
   request.ApplyWLPreset = true;
-  request.WindowCenter = answer.Windows[0].WindowCenter;
-  request.WindowWidth = answer.Windows[0].WindowWidth;
   EXPECT_EQ(GetImage(request).Gray(32, 32), answer.Gray(32, 32));
   EXPECT_GT(request.WindowWidth, 1000);
 }
@@ -133,13 +138,9 @@ TEST_F(GetImageTest, TheWindowThatIsOfferedLeavesColorsAsTheyAre) {
     object.DicomInfo().RemoveTag({0x0028, 0x1050});
     object.DicomInfo().RemoveTag({0x0028, 0x1051});
   });
-  TImageRequestInfo request = Request(image_);
-  const Answer answer = GetImage(request);
+  const Answer answer = GetImage(Request(image_));
   ASSERT_EQ(answer.Windows.size(), 1);
-  request.UseDefaultWindowLevelValues = false;
-  request.WindowCenter = answer.Windows[0].WindowCenter;
-  request.WindowWidth = answer.Windows[0].WindowWidth;
-  EXPECT_EQ(GetImage(request).Gray(32, 32), 90);
+  EXPECT_EQ(GetImage(InWindow(answer.Windows[0])).Gray(32, 32), 90);
 }
 
 TEST_F(GetImageTest, KnowsWindowsBesideTheFunctionalGroups) {
