@@ -329,13 +329,18 @@ TEST(DocumentConverter, FillsTextBoxesInHeadsOfPagesThatOnlyTheFindingsMake) {
   }
 }
 
-TEST(DocumentConverter, WritesFindingsWhereTheTemplateHasThemNotAboveIt) {
-  std::string pages =
-      PagesOf(RunDocumentJob({.document = MakeTemplate("Dear\\par {Body}\\par end"),
-                              .letterhead = MakeTemplate("Clinic\\par {Body}"),
-                              .body = ToBytes("<html><body>Findings</body></html>")}));
-  std::erase(pages, '\n');
-  EXPECT_EQ(pages, "ClinicDearFindingsend\f");
+TEST(DocumentConverter, WritesFindingsWhereTheTemplateHasThemOrBelowIt) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"Dear\\par {Body}\\par end", "ClinicDearFindingsendfoot\f"},
+      {"Dear\\par end", "ClinicDearendFindingsfoot\f"}};
+  for (const auto& [letter, words] : cases) {
+    std::string pages =
+        PagesOf(RunDocumentJob({.document = MakeTemplate(letter),
+                                .letterhead = MakeTemplate("Clinic\\par {Body}\\par foot"),
+                                .body = ToBytes("<html><body>Findings</body></html>")}));
+    std::erase(pages, '\n');
+    EXPECT_EQ(pages, words);
+  }
 }
 
 TEST(DocumentConverter, FillsTablesAtTheBeginningOfSections) {
