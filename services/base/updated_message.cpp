@@ -18,15 +18,6 @@ std::string ByWhom(DbClient& db, const Statement& last_change) {
   return fmt::format(" by {} on {}", who, ZRDateTimeToStr(row["NOTIFICATIONTIME"].AsDateTime()));
 }
 
-template <class Known>
-bool HasOthersChange(DbClient& db, SqlName record, int key, const std::string& session,
-                     SqlName column, Known known) {
-  return Value<int>(db, {"SELECT 1 FROM %sTRACKERNOTIFICATION WHERE INTERNAL%sID = ?"
-                         " AND (SESSIONGUID IS DISTINCT FROM ? OR %s > ?)",
-                         record, record, key, session, column, known})
-      .has_value();
-}
-
 }  // namespace
 
 std::string StudyUpdatedMessage(DbClient& db, int internal_study_id,
@@ -45,15 +36,6 @@ std::string PatientUpdatedMessage(DbClient& db, int internal_patient_id,
                                  " JOIN USERLIST U ON U.USERID = N.USERID"
                                  " WHERE N.INTERNALPATIENTID = ? AND N.PATIENTVERSION > ?",
                                  internal_patient_id, known_version}));
-}
-
-bool HasSomebodyElseChanged(DbClient& db, SqlName record, int key, const std::string& session,
-                            int known_version) {
-  return HasOthersChange(db, record, key, session, "OTHERSVERSION", known_version);
-}
-bool HasSomebodyElseChanged(DbClient& db, SqlName record, int key, const std::string& session,
-                            TDateTime known_time) {
-  return HasOthersChange(db, record, key, session, "OTHERSTIME", known_time);
 }
 
 }  // namespace station

@@ -2,9 +2,7 @@
 
 #include <string>
 
-#include "data/access/sql.h"
 #include "database/connection/db_statement.h"
-#include "platform/vcl_types.h"
 
 namespace station {
 
@@ -15,13 +13,5 @@ std::string StudyUpdatedMessage(DbClient& db, int internal_study_id,
                                 const std::string& accession_number, int known_version);
 std::string PatientUpdatedMessage(DbClient& db, int internal_patient_id,
                                   const std::string& patient_id, int known_version);
-
-// Whether somebody else has changed it since the session's user read this version, or read it at
-// this time, also if the session itself has changed it after that. `record` is "STUDY" or
-// "PATIENT".
-bool HasSomebodyElseChanged(DbClient& db, SqlName record, int key, const std::string& session,
-                            int known_version);
-bool HasSomebodyElseChanged(DbClient& db, SqlName record, int key, const std::string& session,
-                            TDateTime known_time);
 
 }  // namespace station

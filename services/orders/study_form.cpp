@@ -432,34 +432,20 @@ std::optional<Study> ReadUnchanged(DbClient& db, const Study& form, const StudyF
   return stored;
 }
 
-// Forms may have a field for the department's name, and keep the key of the former one, also when
-// they are sent again. `study` is the form with what others have changed meanwhile.
-void SettleDepartment(DbClient& db, const Study& form, const Study& shown, const Study& stored,
-                      Study& study) {
+// Forms may have a field for the department's name, and keep the key of the former one. `study` is
+// the form with what has changed meanwhile.
+void SettleDepartment(DbClient& db, const Study& form, const Study& shown, Study& study) {
   const std::string name = ZRUpperCase(Trim(form.DepartmentName));
   if (form.InternalDepartmentID != shown.InternalDepartmentID) {
     study.DepartmentName = form.DepartmentName;
-  } else if (name == ZRUpperCase(Trim(shown.DepartmentName))) {
-    if (name == stored.DepartmentName && study.InstitutionName == stored.InstitutionName) {
-      study.InternalDepartmentID = stored.InternalDepartmentID;
-    }
-  } else if (!name.empty() && study.InternalDepartmentID > 0) {
+  } else if (name != ZRUpperCase(Trim(shown.DepartmentName)) && !name.empty() &&
+             study.InternalDepartmentID > 0) {
     study.InternalDepartmentID =
         Value<int>(db, {"SELECT FIRST 1 D.INTERNALDEPTID FROM DEPARTMENTS D JOIN FACILITIES F"
                         " ON F.INTERNALFACILITYID = D.INTERNALFACILITYID"
                         " WHERE F.FACILITYNAME = ? AND UPPER(D.DEPTNAME) = ?",
                         study.InstitutionName, name})
             .value_or(-1);
-  }
-}
-
-// The user may have saved another exam of the visit beside the open form.
-void TakeVisitChanges(DbClient& db, const TPatientVisitInfo& form, const TPatientVisitInfo& shown,
-                      TPatientVisitInfo& visit) {
-  const auto stored = ReadOne(db, kVisits, {"WHERE T.INTERNALVISITID = ?", visit.InternalVisitID});
-  if (!stored || shown.InternalVisitID != stored->InternalVisitID) return;
-  for (const Member& member : TPatientVisitInfo::Type.members) {
-    if (IsSameMember(form, shown, member)) CopyMember(*stored, visit, member);
   }
 }
 
@@ -575,25 +561,17 @@ void SaveStudyForm(DbClient& db, TPatientStudyInfo& study, const StudyFormParts&
     MarkMissing(stored);
     const std::string department = stored.DepartmentName;
     ReadDepartment(db, stored);
-    const Study form = study;
-    const bool is_older =
-        !has_arrived &&
-        HasSomebodyElseChanged(db, "STUDY", key, editor.session_guid, study.StudyVersion);
-    if (is_older) {
-      study_forms.Update(editor.session_guid, study, ReadStudyForm(db, stored.StudyInstanceUID));
-    }
-    if (const RecordPointer pointer = study_forms.Find(editor.session_guid, form); pointer.Get()) {
-      const Study& shown = static_cast<const Study&>(*pointer.Get());
-      SettleDepartment(db, form, shown, stored, study);
-      // The user may have signed the study, or moved it on in a list, beside the open form.
-      if (form.StatusOrder == shown.StatusOrder) study.StatusOrder = stored.StatusOrder;
-      if (form.Priority == shown.Priority) study.Priority = stored.Priority;
-      TakeVisitChanges(db, *form.PatientVisitInfo, *shown.PatientVisitInfo,
-                       *study.PatientVisitInfo);
-    }
-    if (const auto unchanged = is_older ? ReadUnchanged(db, study, parts) : std::nullopt) {
-      study = *unchanged;
-      return;
+    if (const RecordPointer shown = study_forms.Find(editor.session_guid, study); shown.Get()) {
+      const Study form = study;
+      const bool is_older = study.StudyVersion < stored.StudyVersion;
+      if (is_older) {
+        study_forms.Update(editor.session_guid, study, ReadStudyForm(db, stored.StudyInstanceUID));
+      }
+      SettleDepartment(db, form, static_cast<const Study&>(*shown.Get()), study);
+      if (const auto unchanged = is_older ? ReadUnchanged(db, study, parts) : std::nullopt) {
+        study = *unchanged;
+        return;
+      }
     }
     Normalize(study, parts);
     if (has_arrived && stored.InternalPatientID != study.InternalPatientID) {

@@ -15,8 +15,8 @@ inline constexpr const char* kClassOfNewVisits = "O";  // until somebody says ot
 // the record is empty and its nested keys are -1.
 TPatientStudyInfo ReadStudyForm(DbClient& db, const std::string& study_uid);
 
-// Remembers that the session's user sees the form like this. Where somebody else has changed the
-// study since, and the session itself after that, only what the user has changed is saved.
+// Remembers that the session's user sees the form like this. Only what the user then changes in it
+// is saved: the study may have been signed or assigned beside the open form.
 void NoteStudyForm(const std::string& session_guid, TPatientStudyInfo study);
 
 // The parts of the form that the user has filled in. The others stay as they are stored.

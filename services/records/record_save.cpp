@@ -18,7 +18,6 @@
 #include "services/base/rows.h"
 #include "services/base/same_record.h"
 #include "services/base/shown_forms.h"
-#include "services/base/updated_message.h"
 #include "services/billing/charges.h"
 #include "services/records/record_access.h"
 #include "services/records/record_read.h"
@@ -130,15 +129,10 @@ void AddNewerChanges(DbClient& db, TStudyRecord& form, const TDetailedStudyRecor
   const TDateTime opened = form.StudyTimeStamp;
   const RecordPointer shown = study_forms.Find(session_guid, form);
   const auto* const known = static_cast<const TStudyRecord*>(shown.Get());
-  if (form.Status == (known ? known->Status : StatusAt(db, form.InternalStudyID, opened))) {
+  if (!known && form.Status == StatusAt(db, form.InternalStudyID, opened)) {
     form.Status = stored.Status;
   }
-  if ((known && form.Priority == known->Priority) || IsMoreUrgentSince(db, form, known)) {
-    form.Priority = stored.Priority;
-  }
-  for (const auto& [type, person] : kStudyRoles) {
-    if (known && IsSameName(*(form.*person), *(known->*person))) form.*person = stored.*person;
-  }
+  if (IsMoreUrgentSince(db, form, known)) form.Priority = stored.Priority;
   // Who reads the study by now goes on, though the form names the reader before.
   const bool keeps_reader = !IsChangedBy(db, form.InternalStudyID, session_guid);
   for (const StudyPlayer& player : ReadStudyPlayers(db, {form.InternalStudyID})) {
@@ -328,10 +322,7 @@ int SavePatientRecord(DbClient& db, const TPatientRecord& patient, const StudyEd
   int key = patient.InternalPatientID;
   Ref<TDetailedPatientRecord> stored;
   if (key > 0) stored = ReadPatient(db, key, PatientContent::Alone);
-  if (stored &&
-      HasSomebodyElseChanged(db, "PATIENT", key, editor.session_guid, patient.PatientTimeStamp)) {
-    patient_forms.Update(editor.session_guid, row, *stored);
-  }
+  if (stored) patient_forms.Update(editor.session_guid, row, *stored);
   ColumnValues columns = ColumnsOf(editor);
   columns.push_back({"HOMEPHONE", AsTyped(row.HomePhone)});
   columns.push_back({"BUSINESSPHONE", AsTyped(row.BusinessPhone)});
@@ -377,11 +368,9 @@ int SaveStudyRecord(DbClient& db, TStudyRecord study, bool is_stored, const Stud
     before = *stored;
     CheckHasSameOwner(db, study, before);
     AddNewerChanges(db, study, before, editor.session_guid);
-    if (HasSomebodyElseChanged(db, "STUDY", key, editor.session_guid, study.StudyTimeStamp)) {
-      const int patient = study.InternalPatientID;  // whose files it has by now
-      study_forms.Update(editor.session_guid, study, before);
-      study.InternalPatientID = patient;
-    }
+    const int patient = study.InternalPatientID;  // whose files it has by now
+    study_forms.Update(editor.session_guid, study, before);
+    study.InternalPatientID = patient;
   } else if (key > 0 && study.StudyTimeStamp > 0) {  // it was there when the form was read
     throw EPatStudySeriesRecordService(kStudyGone);
   }

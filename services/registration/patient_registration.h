@@ -19,8 +19,8 @@ TPatientRegistrationInfo ReadRegistration(DbClient& db, const Sql& condition);
 // If the patient is the guarantor, copies the patient's data to the guarantor's.
 void SetOwnGuarantor(TPatientRegistrationInfo& patient);
 
-// Remembers that the session's user sees the form like this. Where somebody else has changed the
-// patient since, and the session itself after that, only what the user has changed is saved.
+// Remembers that the session's user sees the form like this. Only what the user then changes in it
+// is saved: an insurance that is entered beside the open form may have decided who pays.
 void NoteRegistrationForm(const std::string& session_guid, const TPatientRegistrationInfo& patient);
 // Some front ends go on with what they have sent.
 void NoteSavedRegistration(const std::string& session_guid, const TPatientRegistrationInfo& sent,
@@ -43,8 +43,8 @@ bool ChoosesPayer(const std::string& session_guid, const TRISPatientOrderInfo& o
 
 // Gives the form what others have saved since the session has read it, where the user has left it
 // alone. An allergy that somebody else has entered stays in any case.
-void TakeOthersChanges(DbClient& db, TPatientRegistrationInfo& form,
-                       const std::string& session_guid);
+void TakeOthersChanges(const std::string& session_guid, TPatientRegistrationInfo stored,
+                       TPatientRegistrationInfo& form);
 
 // Adds the allergies that the patient has according to others only.
 void AddMissing(const TPatientAllergyInfoList& others, TPatientAllergyInfoList& allergies);

@@ -417,14 +417,22 @@ TEST_F(StudyFormTest, AFormLeftOpenKeepsWhatAColleagueSavedBeforeOnesOwnLastChan
   EXPECT_EQ(form.CustomEdit1, "yes");
 }
 
-TEST_F(StudyFormTest, AnOlderFormIsSavedOverWhatItsOwnSessionHasChanged) {
+// Its own session has changed the study beside it.
+TEST_F(StudyFormTest, AnOlderFormIsSavedWhereItsUserHasChangedIt) {
   AddStudy(1, "P1", {{"STUDYDATETIME", "2024-03-07 10:15"}, {"SCHEDULEDMODALITY", "CT"}});
   Study form = forms_.GetStudyInfo(Uid(1));
   ASSERT_EQ(Post(forms_, form).ErrorMessage, "");  // it has a visit now
   forms_.UpdateScheduledModality(Uid(1), "MR", "", "");
   form.Symptom = "Pain";
-  ASSERT_EQ(Post(forms_, form).ErrorMessage, "");
-  EXPECT_EQ(form.ScheduledModality, "CT");
+  const auto save = [&](const char* modality) {  // the form stays open
+    Study sent = form;
+    sent.ScheduledModality = modality;
+    EXPECT_EQ(Post(forms_, sent).ErrorMessage, "");
+    return sent.ScheduledModality;
+  };
+  EXPECT_EQ(save("CT"), "MR") << "left alone";
+  EXPECT_EQ(save("US"), "US");
+  EXPECT_EQ(save("CT"), "CT") << "put back";
 }
 
 TEST_F(StudyFormTest, AStudyThatIsSignedBesideItsOpenFormStaysSigned) {

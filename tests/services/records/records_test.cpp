@@ -338,13 +338,13 @@ TEST_F(RecordsTest, WhatACallerSendsIsSavedWhereNoFormHasShownIt) {
     theirs.City = "Bari";
     colleague.SaveAndReturnUpdatedPatientRecord(theirs, "", "", false);
   }
-  // What the session itself has changed by another service.
+  // What the session itself has changed by another service stays.
   const TPatientRecord form = *records.GetDetailedPatientRecordWithInternalPatID(patient);
   CoPatientRegistrationInfoService desk(admin);
   TPatientRegistrationInfo registration = desk.GetPatientRegistration(patient), saved;
   registration.ContactCity = "Ulm";
   ASSERT_EQ(desk.UpdatePatientRegistration(registration, "", "", saved, {}).ErrorMessage, "");
-  EXPECT_EQ(Save(form).City, "Bari");
+  EXPECT_EQ(Save(form).City, "Ulm");
 }
 
 TEST_F(RecordsTest, AFormDoesNotUndoWhatSomebodyElseWroteMeanwhile) {
