@@ -171,6 +171,11 @@ def with_parts(data, names, change):
     return copy.getvalue()
 
 
+def without_headings(part):
+    """Those within a letter would begin with the room for a number. They keep their style."""
+    return re.sub(rb"(</?text:)h\b", rb"\1p", part)
+
+
 def without_letters(data, kind):
     """The office doesn't find those in hidden places, in drawings and in the heads of pages that aren't there yet."""
     if kind == "rtf":
@@ -648,14 +653,15 @@ class Office(unohelper.Base, XJob):
     def insert(self, page, data):
         """To "Body", behind what was written there; to the end of a page that has none."""
         kind = self.kind(data)
-        if kind not in ("html", "txt", "odt"):  # marks of others would end with the last of them
+        if kind not in ("html", "txt"):  # marks of others would end with the last of them
             part = self.open(data)
             start = part.getText().createEnumeration().nextElement()  # it would begin a new page
-            if start.supportsService("com.sun.star.text.TextTable"):
-                start.PageDescName = ""
-            else:  # and an empty name would keep the place that it goes to from beginning one
+            start.PageDescName = ""
+            if start.supportsService("com.sun.star.text.Paragraph"):  # or the place that it goes to would begin none
                 start.setPropertyToDefault("PageDescName")
-            data, kind = self.save(part, "odt"), "odt"
+            # without another one, the last line would look like the one before it
+            part.getText().insertControlCharacter(part.getText().getEnd(), PARAGRAPH_BREAK, False)
+            data, kind = with_parts(self.save(part, "odt"), "content.xml", without_headings), "odt"
             part.close(True)
         marks = page.getBookmarks()
         has_place = marks.hasByName("Body")
@@ -683,13 +689,16 @@ class Office(unohelper.Base, XJob):
             if not cursor.isStartOfParagraph():
                 page.getText().insertControlCharacter(cursor, PARAGRAPH_BREAK, False)
         cursor.insertDocumentFromURL(self.file(data, kind), properties(FilterName=INPUT[kind], **TEXT_OPTIONS.get(kind, {})))
+        cursor.collapseToEnd()
+        if kind == "odt":
+            cursor.goLeft(1, True)
+            cursor.setString("")
         if has_place:  # it has done its duty: what comes next goes to that of the new part, or behind it
             marks.getByName("Body").dispose()
             own = [name for name in marks.getElementNames() if field_of(name) == "Body"]
             if own:
                 marks.getByName(own[0]).setName("Body")
             else:
-                cursor.collapseToEnd()
                 set_mark(page, "Body", cursor)
                 self.written.add("Body")
 
