@@ -53,11 +53,13 @@ ReceiveSettings ReadSettings(DbStatement& query) {
           .OverwriteStatus = flag("OVERWRITESTATUS")};
 }
 
-// "DOE JANE" with a surname of its own.
+// "DOE JANE" with a surname of its own. "DOE, JANE" has one already.
 std::string FixedPatientName(const std::string& name) {
   std::string fixed = Trim(name);
   const std::size_t blank = fixed.rfind(' ');
-  if (fixed.find('^') == std::string::npos && blank != std::string::npos) fixed[blank] = '^';
+  if (fixed.find_first_of("^,") == std::string::npos && blank != std::string::npos) {
+    fixed[blank] = '^';
+  }
   return fixed;
 }
 

@@ -737,6 +737,17 @@ TEST_F(ReceiveTest, SettingsOfTheSenderChangeWhatItSends) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM SERIESOBJECTS"), 1);
 }
 
+TEST_F(ReceiveTest, ANameTypedAtADeviceMeansTheSamePatientWithACommaOrWithout) {
+  Execute("UPDATE RECEIVESERVICE SET FIXPATIENTNAME = 'Y'");
+  for (const auto& [name, study] : {std::pair{"DOE JANE", "1.2.3.1"}, {"DOE, JANE", "1.2.3.2"}}) {
+    const CTImage image{.PatientsName = name,
+                        .StudyInstanceUID = study,
+                        .SeriesInstanceUID = std::string(study) + ".1"};
+    ASSERT_EQ(Receive(Bytes(*image.Make())).StoreStatus, kStored);
+  }
+  EXPECT_EQ(Text("SELECT LIST(FAMILYNAME || ' ' || GIVENNAME) FROM PATIENTMODULE"), "DOE JANE");
+}
+
 TEST_F(ReceiveTest, NamesMeanTheSameInTheLettersOfADevice) {
   Execute("INSERT INTO PATIENTSTUDY (INTERNALSTUDYID, INSTITUTIONNAME) VALUES (2, 'EAST clinic')");
   Execute("INSERT INTO FACILITIES (INTERNALFACILITYID, FACILITYNAME) VALUES (3, 'East Clinic')");
