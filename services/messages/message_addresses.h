@@ -8,7 +8,7 @@
 namespace station {
 
 // Searches the user's address book for names and addresses that begin with the text, among the
-// kinds that the query asks for.
+// kinds of owners that the query asks for. Without any kind, those are the Direct addresses of all.
 TMessageAddressInfoList FindAddresses(DbClient& db, int user_id,
                                       const TMessageGetAddressQueryInfo& query);
 

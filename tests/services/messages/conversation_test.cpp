@@ -763,6 +763,10 @@ TEST_F(ConversationTest, TheAddressBookOffersWhoCanBeReached) {
     EXPECT_THAT(person->Messages().GetAddressList(query), SizeIs(patients));
     EXPECT_THAT(person->Messages().GetDirectAddressListFromPatient(), SizeIs(patients));
   }
+  Execute("UPDATE USERLIST SET DIRECTADDRESS = 'bob@direct' WHERE USERID = :ID", {{"ID", bob.id}});
+  TMessageGetAddressQueryInfo direct;
+  direct.IsDirectAddressType = true;
+  EXPECT_THAT(ann.Messages().GetAddressList(direct), SizeIs(2)) << "of Bob and the patient";
 
   // Those whom she may not see take no place of those whom she may.
   Insert("PATIENTMODULE", {{"PATIENTID", "P2"},
