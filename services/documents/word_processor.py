@@ -171,9 +171,9 @@ def with_parts(data, names, change):
     return copy.getvalue()
 
 
-def without_headings(part):
-    """Those within a letter would begin with the room for a number. They keep their style."""
-    return re.sub(rb"(</?text:)h\b", rb"\1p", part)
+def as_part(number, text):
+    """Else headings would begin with the room for a number, and lists have the numbers or bullets of others there."""
+    return re.sub(rb"(</?text:)h\b", rb"\1p", text).replace(b'"WWNum', b'"Part%d_' % number)
 
 
 def without_letters(data, kind):
@@ -661,7 +661,8 @@ class Office(unohelper.Base, XJob):
                 start.setPropertyToDefault("PageDescName")
             # without another one, the last line would look like the one before it
             part.getText().insertControlCharacter(part.getText().getEnd(), PARAGRAPH_BREAK, False)
-            data, kind = with_parts(self.save(part, "odt"), "content.xml", without_headings), "odt"
+            change = functools.partial(as_part, len(self.files))
+            data, kind = with_parts(self.save(part, "odt"), r"(content|styles)\.xml", change), "odt"
             part.close(True)
         marks = page.getBookmarks()
         has_place = marks.hasByName("Body")

@@ -287,21 +287,26 @@ TEST(DocumentConverter, FillsWhatWordMarksInItsOwnWay) {
   }
 }
 
-// Those that a template begins with, its headings and its last line, each with a style of its own.
+// Those that a template begins with, its headings, numbers and last line, each in a style of its
+// own.
 TEST(DocumentConverter, KeepsTheLookOfLinesWithinALetterhead) {
   const std::string begin =
       "{\\rtf1{\\stylesheet{\\s0 Normal;}{\\s1\\outlinelevel0 heading 1;}{\\s2\\li3000 Place;}}"
       "\\titlepg\\pard\\s1\\outlinelevel0 ";
-  const std::string letterhead =
-      begin + "Clinic\\par\\pard {\\*\\bkmkstart Body}{\\*\\bkmkend Body}\\par}";
-  const std::string letter = begin + "Report\\par\\pard\\s2\\li3000 Bonn\\par\\pard\\s0 Dear}";
+  const std::string letterhead = begin +
+                                 "Clinic\\par\\pard{\\*\\pn\\pnlvlblt{\\pntxtb -}}CT\\par\\pard "
+                                 "{\\*\\bkmkstart Body}{\\*\\bkmkend Body}\\par}";
+  const std::string letter =
+      begin +
+      "Report\\par\\pard{\\*\\pn\\pnlvlbody\\pndec\\pnstart1{\\pntxta .}}normal\\par"
+      "\\pard\\s2\\li3000 Bonn\\par\\pard\\s0 Dear}";
   for (const char* kind : {"docx", "odt"}) {
     const auto saved = [&](const std::string& text) {
       return RunDocumentJob({.document = ToBytes(text), .extension = kind});
     };
     EXPECT_THAT(
         PagesOf(RunDocumentJob({.document = saved(letter), .letterhead = saved(letterhead)})),
-        AllOf(HasSubstr("Clinic\n\nReport\n"), HasSubstr(" Bonn\nDear\n")))
+        AllOf(HasSubstr(" CT\n\nReport\n1. "), HasSubstr(" Bonn\nDear\n")))
         << kind;
   }
 }
