@@ -416,7 +416,7 @@ BEGIN
 END^
 
 -- Whether a name begins with the text, as the address book shows it ("Smith, J") or as people say it
--- ("Jane Sm"). Accents don't count.
+-- ("Jane Sm", "Jane Mary Sm"). Accents don't count.
 CREATE OR ALTER FUNCTION IS_CALLED (
   TYPED VARCHAR(128), LASTNAME VARCHAR(64), FIRSTNAME VARCHAR(64), MIDDLENAME VARCHAR(64))
 RETURNS BOOLEAN
@@ -424,7 +424,8 @@ AS
 BEGIN
   RETURN NAME_OF(LASTNAME, FIRSTNAME, MIDDLENAME) COLLATE UNICODE_CI_AI STARTING WITH TYPED
       OR TRIM(COALESCE(FIRSTNAME, '') || ' ' || COALESCE(LASTNAME, '')) COLLATE UNICODE_CI_AI
-         STARTING WITH TYPED;
+         STARTING WITH TYPED
+      OR (FIRSTNAME || ' ' || MIDDLENAME || ' ' || LASTNAME) COLLATE UNICODE_CI_AI STARTING WITH TYPED;
 END^
 
 -- The address book: everybody whose name begins with the text, and who is of a kind that is asked for. A
