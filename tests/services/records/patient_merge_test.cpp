@@ -343,9 +343,13 @@ TEST_F(PatientMergeTest, ResultsAreComparedWithoutReadingAllForEach) {
 }
 
 TEST_F(PatientMergeTest, PatientsWhoTurnOutToBeOthersGetTheirOwnBack) {
-  AddPatient("NEW", {{"INTERNALPATIENTID", 700}, {"NOTES", "Deaf"}});
-  AddPatient("OLDER",
-             {{"INTERNALPATIENTID", 701}, {"NOTES", "Asthma"}, {"BIRTHDATE", "1970-01-31"}});
+  AddPatient("NEW", {{"INTERNALPATIENTID", 700}, {"NOTES", "Deaf"}, {"HOMEPHONE", "1"}});
+  AddPatient("OLDER", {{"INTERNALPATIENTID", 701},
+                       {"NOTES", "Asthma"},
+                       {"BIRTHDATE", "1970-01-31"},
+                       {"HOMEPHONE", "2"},
+                       {"CITY", "Ulm"},
+                       {"ZIPCODE", "89073"}});
   Execute("UPDATE PATIENTMODULE SET PATIENTID = 'OLD' WHERE PATIENTID = 'OLDER'");
   AddRecords("NEW", "nuts");
   AddRecords("OLD", "latex");
@@ -359,7 +363,7 @@ TEST_F(PatientMergeTest, PatientsWhoTurnOutToBeOthersGetTheirOwnBack) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTALLERGIES WHERE INTERNALPATIENTID = 700"), 2);
 
   // Other studies may be given away without that.
-  AddPatient("OLD", {{"INTERNALPATIENTID", 702}});
+  AddPatient("OLD", {{"INTERNALPATIENTID", 702}, {"CITY", "Bonn"}});
   CoPatientStudySeriesRecordService records(admin_);
   for (const int number : {2, 1}) {
     TStudyRecord study = *records.GetDetailedStudyRecordWithInternalStudyID(number);
@@ -369,6 +373,7 @@ TEST_F(PatientMergeTest, PatientsWhoTurnOutToBeOthersGetTheirOwnBack) {
     for (const char* table :
          {"PATIENTALLERGIES WHERE ALLERGYNAME = 'latex'", "PATIENTALERTS WHERE TEXT = 'latex'",
           "PATIENTMODULE WHERE NOTES = 'Asthma'", "PATIENTMODULE WHERE BIRTHDATE = '1970-01-31'",
+          "PATIENTMODULE WHERE HOMEPHONE = '2' AND ZIPCODE IS NULL",
           "LINKEDPATIENT WHERE LINKID = 5", "MESSAGEATTACHMENTLIST WHERE ATTACHMENTID > 0",
           "PATIENTCOVERAGEMAP WHERE INTERNALCOVERAGEID = (SELECT INTERNALCOVERAGEID"
           " FROM INSURANCECOVERAGE WHERE INSUREDID = 'latex')",
