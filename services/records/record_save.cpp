@@ -116,6 +116,11 @@ bool IsChangedBy(DbClient& db, int study, const std::string& session_guid) {
       .has_value();
 }
 
+bool Consults(const TName& name, const TStudyRecord& study) {
+  return std::ranges::any_of(study.ConsultingPhysicians,
+                             [&](const TName& other) { return IsSameName(name, other); });
+}
+
 // A form that somebody has had open for a while shows neither the status nor the people that the
 // study has got since. It isn't meant to take them away, except for those that the same form has
 // brought when it was saved before.
@@ -133,17 +138,19 @@ void AddNewerChanges(DbClient& db, TStudyRecord& form, const TDetailedStudyRecor
     form.Status = stored.Status;
   }
   if (IsMoreUrgentSince(db, form, known)) form.Priority = stored.Priority;
+  std::erase_if(form.ConsultingPhysicians.Elements(), [&](const RecordPointer& element) {
+    const auto* const name = static_cast<const TName*>(element.Get());
+    return known && name && Consults(*name, *known) && !Consults(*name, stored);
+  });
   // Who reads the study by now goes on, though the form names the reader before.
   const bool keeps_reader = !IsChangedBy(db, form.InternalStudyID, session_guid);
   for (const StudyPlayer& player : ReadStudyPlayers(db, {form.InternalStudyID})) {
     if (player.PresentSince <= opened) continue;
     const TName name = NameOf(player.Person);
     if (player.PlayerType == TStudyPlayerType::sptConsultingPhysician) {
-      const auto is_in = [&](const TStudyRecord& record) {
-        return std::ranges::any_of(record.ConsultingPhysicians,
-                                   [&](const TName& other) { return IsSameName(name, other); });
-      };
-      if (!is_in(form) && !(known && is_in(*known))) form.ConsultingPhysicians.Add(name);
+      if (!Consults(name, form) && !(known && Consults(name, *known))) {
+        form.ConsultingPhysicians.Add(name);
+      }
     }
     for (const auto& [type, person] : kStudyRoles) {
       if (type != player.PlayerType) continue;

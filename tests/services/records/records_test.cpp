@@ -261,6 +261,7 @@ TEST_F(RecordsTest, AFormUndoesNothingThatItsUserDidInAListBesideIt) {
   TStudyRecord form = NewStudy("CHEST");
   form.Priority = "HIGH";
   form.ReadingPhysician->LastName = "Reed";
+  for (const char* name : {"Adams", "Baker"}) form.ConsultingPhysicians.Add().LastName = name;
   CoPatientStudySeriesRecordService(LogIn(TestDatabase::kAdministrator))
       .SaveAndReturnUpdatedStudyRecord(form, 0, "");
   form = records.GetDetailedPatientRecordWithInternalPatID(patient)->Studies[0];
@@ -277,8 +278,16 @@ TEST_F(RecordsTest, AFormUndoesNothingThatItsUserDidInAListBesideIt) {
     EXPECT_EQ(saved.Priority, "ROUTINE");
   }
   CoStudyPlayerService(admin).UnassignStudiesWithPlayerType(reader.PlayerType, study, "", "");
+  CoStudyPlayerService(admin).UnassignStudiesWithPlayerType(
+      TStudyPlayerType::sptConsultingPhysician, study, "", "");
+  TName consultant;
+  consultant.LastName = "Dunn";
+  CoStudyPlayerService(admin).AddConsultingPhyToStudy(consultant, 0, study[0], {}, "", "");
   form.Comments = "Done";
-  EXPECT_EQ(Save(form).ReadingPhysician->LastName, "");
+  const TStudyRecord done = Save(form);
+  EXPECT_EQ(done.ReadingPhysician->LastName, "");
+  ASSERT_EQ(done.ConsultingPhysicians.size(), 1);
+  EXPECT_EQ(done.ConsultingPhysicians[0].LastName, "Dunn");
 }
 
 TEST_F(RecordsTest, AFormLeftOpenKeepsWhatAColleagueHasCorrected) {
