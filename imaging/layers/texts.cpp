@@ -262,7 +262,10 @@ void TZRTextDrawObject::Choose(const Viewport& viewport, MenuCommand command,
       set_visible(false);
       break;
     case MenuCommand::RemoveArrow:
-      if (Trim(Written(*text)).empty()) return Delete();
+      if (Trim(Written(*text)).empty()) {
+        Delete();
+        return SetSelected(false);
+      }
       if (!text->haveBoundingBox()) SetBox(viewport, TextOf(Points(viewport)), *text);  // it stays
       text->removeAnchorPoint();
       break;
@@ -280,8 +283,10 @@ void TZRTextDrawObject::AddArrow(const Viewport& viewport, quennic::DVPSTextObje
     return first - distance >= room_first ? first - distance : std::min(last + distance, room_last);
   };
   const TFloat64Rect& room = viewport.Region;
-  const TFloat64Point head{beside(box->Left, box->Right, room.Left, room.Right),
-                           beside(box->Top, box->Bottom, room.Top, room.Bottom)};
+  const TFloat64Rect written = TextOf(Points(viewport));  // which can be larger than its box
+  const TFloat64Point head{
+      beside(box->Left, std::max(box->Right, written.Right), room.Left, room.Right),
+      beside(box->Top, std::max(box->Bottom, written.Bottom), room.Top, room.Bottom)};
   text.setAnchorPoint(ToStored(viewport, head, /*display_units=*/false), QUENNIC_UNITS_PIXEL,
                       /*visible=*/true);
 }

@@ -282,12 +282,14 @@ TEST_F(GesturesTest, ATextStaysWhenItsArrowGoes) {
 TEST_F(GesturesTest, ANewArrowCanBeGrabbedWhereverItsTextLies) {
   for (const auto& [x, y] : {TPoint{2, 2}, {2, 80}, {100, 2}, {200, 150}}) {
     quennic::DVPSTextObject& text = AddText("Nodule");
-    text.setBoundingBox({float(x), float(y)}, {x + 38.f, y + 8.f}, QUENNIC_UNITS_PIXEL,
+    text.setBoundingBox({float(x), float(y)}, {x + 15.f, y + 4.f}, QUENNIC_UNITS_PIXEL,
                         QUENNIC_TEXT_LEFT);
     const Layers layers = Read();
     layers[0]->Choose(viewport_, MenuCommand::AddArrow);
     const auto head = text.getAnchorPoint();
     EXPECT_TRUE(PtInRectTolerance(TFloat64Point(head.x, head.y), {0, 0, 240, 160}, 0)) << x << y;
+    const TZRHitInfo hit = layers[0]->HitTest(viewport_, {head.x, head.y});
+    EXPECT_FALSE(hit.Takes.Points & 1) << "the text would come along";
     annotation_->texts.clear();
   }
 }
@@ -300,8 +302,10 @@ TEST_F(GesturesTest, AnArrowStaysWhenItsTextGoes) {
   layers[0]->Choose(viewport_, MenuCommand::EditText, "");
   EXPECT_EQ(layers[0]->MenuItems(viewport_)[0].Text, "");
   EXPECT_EQ(layers[0]->HitTest(viewport_, {100, 48}).HitKind, hkHitOn);
+  layers[0]->SetSelected(true);
   layers[0]->Choose(viewport_, MenuCommand::RemoveArrow);
   EXPECT_TRUE(annotation_->texts.empty()) << "nobody would find it";
+  EXPECT_FALSE(layers[0]->Selected());
 }
 
 TEST_F(GesturesTest, ShuttersCountPixelsFromOne) {
