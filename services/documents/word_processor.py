@@ -188,7 +188,7 @@ def without_letters(data, kind):
 
 def word_with_letters(part, letters):
     """Each stands where its mark does, or where text can stand next: in a line, behind the code of a field."""
-    if b":bookmark" not in part:
+    if not re.search(rb":(?:bookmark|sdt\b)", part):  # the office misreads fields in form controls
         return part
     events = list(ElementTree.iterparse(io.BytesIO(part), ("start", "end")))
     last = events[0][1]

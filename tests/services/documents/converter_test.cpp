@@ -337,6 +337,27 @@ TEST(DocumentConverter, FillsPlacesInTheOrderInWhichTheyStand) {
   EXPECT_EQ(pages, "Clinicone 123Findingsend\f");
 }
 
+// As a Mac inserts them.
+TEST(DocumentConverter, ShowsPageNumbersInFormControlsAtTheirSide) {
+  const auto letter = DecodeBase64(
+      "UEsDBBQAAAAIAAAAIVh0JJxTuwAAAD4BAAATAAAAW0NvbnRlbnRfVHlwZXNdLnhtbJWQuQ7CMAyGX6XKiqgRAwNquw"
+      "ArMPACVuq2EbkUuxxvT8o1sDHa//FZrk73SFzcnPVcq0EkrgFYD+SQyxDJZ6ULyaHkMfUQUZ+xJ1guFivQwQt5mcvU"
+      "oZpqSx2OVordLa/ZBF+rRJZVsXkZJ1atMEZrNErW4eLbH8r8TShz8unhwUSeZYOCpjpcKCXTUnHEJHt0uQ6uIbXQBj"
+      "26jCgn41+80HVG0zc/tcUUNDEb3ztbfhWHxn/ugOfbmgdQSwMEFAAAAAgAAAAhWFnf7VyFAAAA7wAAAAsAAABfcmVs"
+      "cy8ucmVsc43PMQ4CIRAF0KsQDrCzsbAwQGVja7zABAaWuDAEMOrtpbBYjYXl/P/zklFnWrFHzm2JpYlHWnPTcum9HA"
+      "CaXShhm7hQHo3nmrCPswYoaK8YCHbzvIe6NaRRW1OcnJYoxeVZ6B+YvY+WjmxviXL/4X8thow1UNfyztWBe8fTYCUY"
+      "BR//mRdQSwMEFAAAAAgAAAAhWJ0IeVTpAAAAtAEAABEAAAB3b3JkL2RvY3VtZW50LnhtbHVRQW7DIBD8SsQDumkPPV"
+      "jGkhVVvfqQDxBDjCWzoGVb7N8X7NRWVPXCMrOzM2KpU6V9/+UM8ml2E8YqSWGZQwUQe2ucii8+GMy9uyenOEMaIHnS"
+      "gXxvYhxxcBO8nc/v4NSIoqlTdfN6KTVqfpSLR84ZBYX16KiUOylnOjqlKpEKUqBHIzL6brG3nqRgM3Mh7C/hFA05JV"
+      "NzO40DSkHjYFfNIsWrgKaG3X7LmPTFqpLxuF2XYKS4meKzyQ/xiJHpmkObrv38KL2DeVb+Y2tQH6awvhaeNwD7XsJu"
+      "xk2eKx3+M7rtEo5/an4AUEsBAhQDFAAAAAgAAAAhWHQknFO7AAAAPgEAABMAAAAAAAAAAAAAAIABAAAAAFtDb250ZW"
+      "50X1R5cGVzXS54bWxQSwECFAMUAAAACAAAACFYWd/tXIUAAADvAAAACwAAAAAAAAAAAAAAgAHsAAAAX3JlbHMvLnJl"
+      "bHNQSwECFAMUAAAACAAAACFYnQh5VOkAAAC0AQAAEQAAAAAAAAAAAAAAgAGaAQAAd29yZC9kb2N1bWVudC54bWxQSw"
+      "UGAAAAAAMAAwC5AAAAsgIAAAAA");
+  EXPECT_THAT(PagesOf(RunDocumentJob({.document = Binary(letter.begin(), letter.end())})),
+              StartsWith("end   "));
+}
+
 TEST(DocumentConverter, FillsTextBoxesInHeadsOfPagesThatOnlyTheFindingsMake) {
   const std::string head =
       "\\titlepg{\\header\\pard x{\\shp{\\*\\shpinst\\shpright3000\\shpbottom900\\shpbypara"
