@@ -142,8 +142,8 @@ void AddNewerChanges(DbClient& db, TStudyRecord& form, const TDetailedStudyRecor
     const auto* const name = static_cast<const TName*>(element.Get());
     return known && name && Consults(*name, *known) && !Consults(*name, stored);
   });
-  // Who reads the study by now goes on, though the form names the reader before.
-  const bool keeps_reader = !IsChangedBy(db, form.InternalStudyID, session_guid);
+  // Who reads the study by now goes on, though the form may name the reader before.
+  const bool keeps_reader = !known && !IsChangedBy(db, form.InternalStudyID, session_guid);
   for (const StudyPlayer& player : ReadStudyPlayers(db, {form.InternalStudyID})) {
     if (player.PresentSince <= opened) continue;
     const TName name = NameOf(player.Person);
