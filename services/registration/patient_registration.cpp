@@ -160,8 +160,17 @@ void NoteRegistrationForm(const std::string& session_guid,
   NotePayer(session_guid, patient.InternalPatientID, patient.FinancialTypeID);
 }
 
-void NoteSavedRegistration(const std::string& session_guid, const TPatientRegistrationInfo& sent,
+void NoteSavedRegistration(const std::string& session_guid, TPatientRegistrationInfo sent,
                            const TPatientRegistrationInfo& saved) {
+  // Another window of the session may show the patient without the allergies that this one has
+  // brought. It isn't meant to take them away.
+  if (const RecordPointer shown = patient_forms.Find(session_guid, sent); shown.Get()) {
+    const auto& known = static_cast<const TPatientRegistrationInfo&>(*shown.Get());
+    std::erase_if(sent.PatientAllergyList.Elements(), [&](const RecordPointer& allergy) {
+      return !Names(known.PatientAllergyList,
+                    static_cast<const TPatientAllergyInfo&>(*allergy.Get()));
+    });
+  }
   patient_forms.NoteAgain(session_guid, sent);
   NoteRegistrationForm(session_guid, saved);
 }

@@ -23,7 +23,7 @@ void SetOwnGuarantor(TPatientRegistrationInfo& patient);
 // is saved: an insurance that is entered beside the open form may have decided who pays.
 void NoteRegistrationForm(const std::string& session_guid, const TPatientRegistrationInfo& patient);
 // Some front ends go on with what they have sent.
-void NoteSavedRegistration(const std::string& session_guid, const TPatientRegistrationInfo& sent,
+void NoteSavedRegistration(const std::string& session_guid, TPatientRegistrationInfo sent,
                            const TPatientRegistrationInfo& saved);
 
 // An order form also tells who pays for the patient. Note what a session is shown of that, and an

@@ -215,6 +215,18 @@ TEST_F(RegistrationTest, AFormLeftOpenKeepsWhatAColleagueSavedBeforeOnesOwnLastC
   EXPECT_EQ(form.ContactCity, "Berlin");
 }
 
+TEST_F(RegistrationTest, AnAllergyIsOnlyTakenAwayByAWindowThatShowsIt) {
+  AddPatient("P1", {{"INTERNALPATIENTID", 7}});
+  Patient windows[] = {desk_.GetPatientRegistration(7), desk_.GetPatientRegistration(7)};
+  windows[0].PatientAllergyList.Add().AllergyName = "Nuts";
+  windows[1].ContactFax = "1";
+  for (Patient& form : windows) ASSERT_EQ(Save(admin_, form).ErrorMessage, "");
+  EXPECT_THAT(windows[1].PatientAllergyList, SizeIs(1));
+  windows[1].PatientAllergyList.clear();
+  ASSERT_EQ(Save(admin_, windows[1]).ErrorMessage, "");
+  EXPECT_THAT(windows[1].PatientAllergyList, SizeIs(0));
+}
+
 TEST_F(RegistrationTest, AnOlderFormDoesNotPutInsurancesBackIntoTheirFormerOrder) {
   AddPatient("P1", {{"INTERNALPATIENTID", 7}});
   Insert("INSURANCECOMPANY", {{"COMPANYID", 9}, {"COMPANYNAME", "Rock"}});
