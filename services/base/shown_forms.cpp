@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 #include <iterator>
+#include <limits>
 #include <utility>
 #include <vector>
 
@@ -309,6 +310,18 @@ void ShownForms::NoteAgain(const std::string& session, const Record& form, const
   const RecordPointer with_keys(type_.clone(form));
   NewEntries entries = FindKeys(*with_keys.Get(), shown->second.new_entries, saved);
   Remember(session, *with_keys.Get(), std::move(entries));
+}
+
+bool ShownForms::Forget(const std::string& session, const Record& record) {
+  using Version = std::numeric_limits<std::int64_t>;
+  const std::int32_t key = In<std::int32_t>(record, key_);
+  const MutexLock lock(mutex_);
+  const auto first = shown_.lower_bound({session, key, Version::min()});
+  const auto end = shown_.upper_bound({session, key, Version::max()});
+  if (first == end) return false;
+  for (auto form = first; form != end; ++form) turns_.erase(form->second.turn);
+  shown_.erase(first, end);
+  return true;
 }
 
 RecordPointer ShownForms::Find(const std::string& session, const Record& form) {

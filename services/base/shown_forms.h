@@ -58,6 +58,9 @@ class ShownForms {
   // For a form that isn't told the keys that its new entries have got. `saved` has them.
   void NoteAgain(const std::string& session, const Record& form, const Record& saved);
 
+  // Forgets all versions of a record. Returns whether there were any.
+  bool Forget(const std::string& session, const Record& record);
+
   // Returns the form as it was shown, or nothing if the station doesn't remember.
   RecordPointer Find(const std::string& session, const Record& form);
 

@@ -26,8 +26,9 @@ void NoteRegistrationForm(const std::string& session_guid, const TPatientRegistr
 void NoteSavedRegistration(const std::string& session_guid, TPatientRegistrationInfo sent,
                            const TPatientRegistrationInfo& saved);
 
-// An order form also tells who pays for the patient. Note what a session is shown of that, and an
-// insurance that is entered beside the open form isn't undone by it.
+// An order form also tells who pays for the patient. Note what a session is shown of that when it
+// begins with another order, and an insurance that is entered beside the open form isn't undone by
+// it, though the patient's form may have been opened again.
 void NotePayer(const std::string& session_guid, int internal_patient_id, int financial_type_id);
 // For lists, which would crowd out the forms: does nothing if no form has shown the patient.
 void NotePayerAgain(const std::string& session_guid, int internal_patient_id,
@@ -38,7 +39,7 @@ void NotePayersAgain(const std::string& session_guid, const Patients& patients) 
     NotePayerAgain(session_guid, patient.InternalPatientID, patient.FinancialTypeID);
   }
 }
-// Whether the order names another payer than the session was shown last.
+// Whether the order names another payer than the session was shown since then.
 bool ChoosesPayer(const std::string& session_guid, const TRISPatientOrderInfo& order);
 
 // Gives the form what others have saved since the session has read it, where the user has left it
