@@ -779,6 +779,12 @@ TEST_F(ConversationTest, TheAddressBookOffersWhoCanBeReached) {
       " SELECT GROUPID, 'LAKE' FROM GROUPLIST WHERE GROUPNAME = 'EVE'");
   query.MaxRecordToFetch = 1;
   EXPECT_THAT(eve.Messages().GetAddressList(query), SizeIs(1));
+
+  Insert("PATIENTMODULE", {{"PATIENTID", "P3"},
+                           {"FAMILYNAME", "Adams"},
+                           {"GIVENNAME", "Doe"},
+                           {"DIRECTADDRESS", "adams@direct"}});
+  EXPECT_EQ(ann.Messages().GetAddressList(query)[0].AddressName, "Doe") << "more likely meant";
 }
 
 TEST_F(ConversationTest, MessagesOutliveTheirMailbox) {
