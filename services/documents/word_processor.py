@@ -653,6 +653,8 @@ class Office(unohelper.Base, XJob):
     def insert(self, page, data):
         """To "Body", behind what was written there; to the end of a page that has none."""
         kind = self.kind(data)
+        if kind == "rtf":  # it means so, but the distances of the letterhead would take their place
+            data = re.sub(rb"\\pard(?![a-z])", rb"\\pard\\sb0\\sa0", data)
         if kind not in ("html", "txt"):  # marks of others would end with the last of them
             part = self.open(data)
             start = part.getText().createEnumeration().nextElement()  # it would begin a new page

@@ -311,6 +311,15 @@ TEST(DocumentConverter, KeepsTheLookOfLinesWithinALetterhead) {
   }
 }
 
+TEST(DocumentConverter, KeepsDictatedLinesCloseWhereThoseOfTheLetterheadAreApart) {
+  const std::string letterhead =
+      "{\\rtf1{\\stylesheet{\\s0\\sa800 Normal;}}\\pard\\sa800 Clinic\\par "
+      "{\\*\\bkmkstart Body}{\\*\\bkmkend Body}\\par end}";
+  EXPECT_THAT(PagesOf(RunDocumentJob({.document = ToBytes(letterhead),
+                                      .body = ToBytes("{\\rtf1\\pard one\\par two\\par}")})),
+              HasSubstr("one\ntwo\n"));
+}
+
 TEST(DocumentConverter, BeginsATemplateWhereTheLetterheadHasRoomForIt) {
   const std::pair<const char*, const char*> cases[] = {
       {"Clinic", "Clinic\nDear\nend\n\f"},
