@@ -122,5 +122,26 @@ TEST_F(Video, IsRedWhereItsSizeTellsHowColorIsCoded) {
   }
 }
 
+TEST_F(Video, OfTenBitsKeepsItsGrays) {
+  const std::string stream =
+      EncodeVideo({.encoder = "libx264",
+                   .format = AV_PIX_FMT_YUV420P10,
+                   .width = kWidth,
+                   .height = kHeight,
+                   .frames = 2},
+                  [](AVFrame& frame, int) {
+                    for (int plane = 0; plane < 3; ++plane) {
+                      const int rows = plane ? kHeight / 2 : kHeight;
+                      std::fill_n(reinterpret_cast<std::uint16_t*>(frame.data[plane]),
+                                  frame.linesize[plane] / 2 * rows, 512);
+                    }
+                  });
+  if (stream.empty()) GTEST_SKIP() << "libavcodec has no such encoder";
+  Save(stream);
+  const std::vector<Color> shown = Show(0);
+  ASSERT_EQ(shown.size(), 2u);
+  EXPECT_EQ(shown[0], (Color{130, 130, 130}));
+}
+
 }  // namespace
 }  // namespace station

@@ -14,6 +14,7 @@ namespace station {
 
 struct VideoToEncode {
   const char* encoder = "mpeg2video";
+  AVPixelFormat format = AV_PIX_FMT_YUV420P;
   int width = 320;
   int height = 240;
   int frames = 10;
@@ -31,7 +32,7 @@ inline std::string EncodeVideo(const VideoToEncode& video,
   AVCodecContext* encoder = avcodec_alloc_context3(codec);
   encoder->width = video.width;
   encoder->height = video.height;
-  encoder->pix_fmt = AV_PIX_FMT_YUV420P;
+  encoder->pix_fmt = video.format;
   encoder->time_base = {1, 25};
   encoder->bit_rate = 4'000'000;
   encoder->gop_size = 12;
