@@ -99,6 +99,7 @@ std::string LayerName(const State& state, const std::string& name) {
 
 void ReadPresentationState(::DcmItem& dataset, quennic::TPresentationState& state) {
   state.read(dataset, /*strict=*/false);
+  state.layers.sortGraphicLayers();
   for (quennic::DVPSGraphicAnnotation& annotation : state.annotations) {
     for (const auto& figure : std::vector(annotation.figures.shared())) {
       if (auto second = SplitAngle(*figure)) annotation.figures.append(std::move(second));
@@ -162,8 +163,11 @@ void TZRPSAttribute::ToBackGraphicLayer(std::size_t layer) {
 }
 
 void TZRPSAttribute::ExchangeGraphicLayers(std::size_t first, std::size_t second) {
-  Edit(PSChange::Objects, "Cannot exchange graphic layer on presentation state",
-       [&](auto& state) { return state.layers.exchangeGraphicLayers(first, second).good(); });
+  Edit(PSChange::Objects, "Cannot exchange graphic layer on presentation state", [&](auto& state) {
+    if (state.layers.exchangeGraphicLayers(first, second).bad()) return false;
+    state.layers.sortGraphicLayers();
+    return true;
+  });
 }
 
 void TZRPSAttribute::SetGraphicLayerRecommendedDisplayValueGray(std::size_t layer,

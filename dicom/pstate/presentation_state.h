@@ -153,7 +153,7 @@ struct VEXDRA_EXPORTED TZRPSAttribute : TZRPSDisplayAttributes {
   // and back. Both count in pixels.
   TFloat64Point TransformImagePoint(TFloat64Point point, bool use_inverse) const;
 
-  // Graphic layers, by their place among those of the state.
+  // Graphic layers, by their place among those of the state: the last one lies above all others.
   struct GraphicLayer {
     std::string Name;
     std::string Description;

@@ -691,6 +691,25 @@ TEST_F(PresentationStateTest, ALayerOfAnyNameKeepsWhatIsOnIt) {
   EXPECT_THROW(state_.SetGraphicLayerName(1, "Layer 1"), EPSException) << "is another one's";
 }
 
+TEST_F(PresentationStateTest, LayersAreListedAsTheyLieOverEachOther) {
+  for (const char* name : {"A", "B", "C"}) state_.AddGraphicLayer(name, "");
+  const auto names = [](const TZRPSAttribute& state) {
+    std::string names;
+    for (const auto& layer : state.GraphicLayers()) names += layer.Name;
+    return names;
+  };
+  state_.ExchangeGraphicLayers(1, 2);
+  EXPECT_EQ(names(state_), "ACB");
+  state_.ExchangeGraphicLayers(0, 1);
+  EXPECT_EQ(names(state_), "CAB");
+
+  auto& layers = state_.State()->layers;  // some makers store them in any order
+  ASSERT_TRUE(layers.exchangeGraphicLayers(0, 2).good());
+  state_.SetModified(PSChange::Objects);
+  const auto read = std::dynamic_pointer_cast<TZRDicomPS>(ReadDicomObject(object_->ToBytes()));
+  EXPECT_EQ(names(read->PSAttribute), "BAC");
+}
+
 // As older stations stored them.
 TEST_F(PresentationStateTest, AnAngleInOnePieceIsTwoLines) {
   state_.AddGraphicLayer("A", "");
