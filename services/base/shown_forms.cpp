@@ -40,18 +40,28 @@ const T& In(const Record& record, const Member& member) {
 
 // What tells which record of a list it is.
 struct Identity {
-  const Member* key;   // without one, there is only one such record
-  const Member* name;  // of records that have one each
+  const Member* key;                  // without one, there is only one such record
+  const Member* name;                 // of records that have one each
+  std::vector<const Member*> rest{};  // of a key in several parts
 };
 
 // Users change these records member by member, and lists of them entry by
-// entry. Others, such as a person, go as a whole.
+// entry. Others go as a whole.
 const Identity* FindIdentity(const Record& form, const Member& member) {
   const auto by = [](const RecordType& its_type, std::string_view name, std::string_view key) {
     return std::pair{&its_type, Identity{its_type.Find(key), its_type.Find(name)}};
   };
+  const auto by_name = [](const RecordType& its_type, std::string_view prefix,
+                          std::string_view suffix) {
+    return std::pair{&its_type, Identity{its_type.Find("LastName"),
+                                         nullptr,
+                                         {its_type.Find("FirstName"), its_type.Find("MiddleName"),
+                                          its_type.Find(prefix), its_type.Find(suffix)}}};
+  };
   static const std::map<const RecordType*, Identity> all{
       by(TVisibilitySpecifier::Type, "", ""),
+      by_name(TName::Type, "NamePrefix", "NameSuffix"),
+      by_name(TRISPhysicianSummaryInfo::Type, "Prefix", "Suffix"),
       by(TPatientVisitInfo::Type, "", "InternalVisitID"),
       by(TDepartmentInfo::Type, "DepartmentName", "InternalDepartmentID"),
       by(TRoomInfo::Type, "Room", "InternalRoomID"),
@@ -71,7 +81,8 @@ bool IsSameEntry(const Identity& identity, const Record& a, const Record& b) {
   if (!identity.key) return true;
   const bool is_new =
       identity.key->kind == ValueKind::Integer && In<std::int32_t>(a, *identity.key) < 1;
-  return !is_new && IsSameMember(a, b, *identity.key);
+  const auto is_same = [&](const Member* part) { return IsSameMember(a, b, *part); };
+  return !is_new && is_same(identity.key) && std::ranges::all_of(identity.rest, is_same);
 }
 
 using Records = Values<RecordPointer>;

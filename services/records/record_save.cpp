@@ -138,19 +138,13 @@ void AddNewerChanges(DbClient& db, TStudyRecord& form, const TDetailedStudyRecor
     form.Status = stored.Status;
   }
   if (IsMoreUrgentSince(db, form, known)) form.Priority = stored.Priority;
-  std::erase_if(form.ConsultingPhysicians.Elements(), [&](const RecordPointer& element) {
-    const auto* const name = static_cast<const TName*>(element.Get());
-    return known && name && Consults(*name, *known) && !Consults(*name, stored);
-  });
   // Who reads the study by now goes on, though the form may name the reader before.
   const bool keeps_reader = !known && !IsChangedBy(db, form.InternalStudyID, session_guid);
   for (const StudyPlayer& player : ReadStudyPlayers(db, {form.InternalStudyID})) {
     if (player.PresentSince <= opened) continue;
     const TName name = NameOf(player.Person);
     if (player.PlayerType == TStudyPlayerType::sptConsultingPhysician) {
-      if (!Consults(name, form) && !(known && Consults(name, *known))) {
-        form.ConsultingPhysicians.Add(name);
-      }
+      if (!known && !Consults(name, form)) form.ConsultingPhysicians.Add(name);
     }
     for (const auto& [type, person] : kStudyRoles) {
       if (type != player.PlayerType) continue;

@@ -6,10 +6,12 @@
 #include "contract/report_info_service.h"
 #include "contract/ris_study_info_service.h"
 #include "contract/study_group_service.h"
+#include "contract/study_player_service.h"
 #include "foundation/dates.h"
 #include "foundation/utc_offset.h"
 #include "tests/services/worklist/worklist_test.h"
 #include "tests/support/at_once.h"
+#include "tests/support/each.h"
 #include "tests/support/time_zone.h"
 
 namespace station {
@@ -231,6 +233,20 @@ TEST_F(StudyFormTest, AConsultantWhoWasThereBeforeCanBeTakenAwayByAnOlderForm) {
   ASSERT_EQ(saved->ConsultingPhysicians.size(), 2);
   EXPECT_EQ(saved->ConsultingPhysicians[0].LastName, "Grey");
   EXPECT_EQ(saved->ConsultingPhysicians[1].LastName, "Wilson");
+}
+
+TEST_F(StudyFormTest, AConsultantWhomAListHasAddedStaysWhenTheOpenFormBringsAnother) {
+  AddStudy(1, "P1", {{"STATUSORDER", 20}});
+  Study study = forms_.GetStudyInfo(Uid(1));
+  study.ConsultingPhysicians.Add().LastName = "House";
+  ASSERT_EQ(Post(forms_, study, {.people = true}).ErrorMessage, "");
+  TName wilson;
+  wilson.LastName = "Wilson";
+  CoStudyPlayerService(admin_).AddConsultingPhyToStudy(wilson, 0, Uid(1), {}, "", "");
+  study.ConsultingPhysicians[0].LastName = "Grey";
+  ASSERT_EQ(Post(forms_, study, {.people = true}).ErrorMessage, "");
+  EXPECT_THAT(Each(study.ConsultingPhysicians, &TRISPhysicianSummaryInfo::LastName),
+              ElementsAre("Grey", "Wilson"));
 }
 
 // The device told the name only.
