@@ -283,6 +283,7 @@ TEST_F(RegistrationTest, AnInsuranceEnteredBesideTheFormDecidesWhoPays) {
 
   Patient form;
   form.LastName = "Smith";
+  form.SSN = "123-45-6789";
   for (const int paid_by : {-1, kSelfPay}) {  // just registered, and then a known patient
     form.FinancialTypeID = paid_by;
     ASSERT_EQ(Save(admin_, form).ErrorMessage, "");
@@ -294,6 +295,14 @@ TEST_F(RegistrationTest, AnInsuranceEnteredBesideTheFormDecidesWhoPays) {
     ASSERT_EQ(Save(admin_, form).ErrorMessage, "");
     EXPECT_EQ(form.FinancialTypeID, kInsurance);
   }
+
+  const ServiceConnection other_desk = LogIn("CLERK");
+  CoPatientRegistrationInfoService desk(other_desk);
+  form = desk.GetPatientRegistrationBySSN(form.SSN);
+  desk.UpdateFinancialType(form.PatientID, kSelfPay);
+  form.ContactFax += "1";
+  ASSERT_EQ(Save(other_desk, form).ErrorMessage, "");
+  EXPECT_EQ(form.FinancialTypeID, kSelfPay) << "also where the patient was found by a number";
 }
 
 TEST_F(RegistrationTest, WhoWasRegisteredByMistakeGoesWithAllThatWasEntered) {
