@@ -15,6 +15,7 @@ constexpr const char* kEncapsulatedPDF = "1.2.840.10008.5.1.4.1.1.104.1";
 const DicomClass<TZRDicomPDF> documents{kEncapsulatedPDF};
 
 constexpr DcmTagKey kDocument{0x0042, 0x0011};
+constexpr DcmTagKey kDocumentLength{0x0042, 0x0015};  // some makers tell it
 constexpr DcmTagKey kReferencedUID{0x0008, 0x1155};
 // Tells whether the document belongs to its study or to the patient.
 constexpr DcmTagKey kLevel{0x0040, 0xA043};
@@ -68,6 +69,7 @@ void TZRPDFAttribute::SetReportData(std::span<const std::byte> file) {
   DCMAddUint8Pixel(reinterpret_cast<const std::uint8_t*>(file.data()),
                    static_cast<std::uint32_t>(file.size()), kDocument.Group, kDocument.Element,
                    Dataset());
+  RemoveTag(kDocumentLength);
   if (ContentCreatorName().empty()) ContentCreatorName = kCodingScheme;
   SetPatientLevelDocument(IsPatientLevelDocument());
   SetTagStr({0x0028, 0x0301}, "NO");  // no names burned into an image

@@ -124,6 +124,10 @@ TEST(PDFDocument, SaysWhatItIs) {
   pdf->SetReportData(AsBytes("%PDF-1.4"));
   EXPECT_THROW(pdf->SetReportData({}), EInvalidDICOM) << "the old one would stay";
   EXPECT_EQ(AsText(pdf->GetReportData()), "%PDF-1.4");
+  constexpr DcmTagKey kLength{0x0042, 0x0015};
+  DCMSetDICOMTagUint32(pdf->DicomInfo().Dataset(), kLength.Group, kLength.Element, 7);
+  pdf->SetReportData(AsBytes("%PDF-1.5"));
+  EXPECT_FALSE(pdf->DicomInfo().TagExists(kLength)) << "others would cut the new file";
   pdf->SetTitle("  " + std::string(80, 'x'));
   EXPECT_EQ(pdf->GetTitle(), std::string(64, 'x'));
 
