@@ -584,6 +584,9 @@ class Office(unohelper.Base, XJob):
             set_marks(page, letters.names)
         else:
             keep_to_lines(page)
+        text, marks = page.getText(), page.getBookmarks().getElementNames()
+        if page.getDrawPage().getCount() and text.getString() in (GAP, *map(field_of, marks)):
+            text.insertString(text.getEnd(), GAP, False)  # or what takes the place of the only line takes its pictures
         return page
 
     def load(self, data, kind):
@@ -679,7 +682,7 @@ class Office(unohelper.Base, XJob):
                 start = place.getText().createTextCursorByRange(place.getStart())
                 is_line = start.isStartOfParagraph()
                 line = start.createEnumeration().nextElement()
-                if line.getString() == GAP:  # its look would stay in the first line
+                if not line.getString().strip(GAP):  # its look would stay in the first line
                     start.gotoRange(place, True)
                     for part, each in itertools.product((start, line), line.getPropertySetInfo().getProperties()):
                         if each.Name.startswith("Char") and part.getPropertyState(each.Name) == DIRECT_VALUE:

@@ -367,6 +367,16 @@ TEST(DocumentConverter, ShowsPageNumbersInFormControlsAtTheirSide) {
               StartsWith("end   "));
 }
 
+TEST(DocumentConverter, KeepsTextBoxesBesideTheOnlyLineOfALetterhead) {
+  const std::string letterhead =
+      "{\\rtf1 {\\shp{\\*\\shpinst\\shpright3000\\shptop1000\\shpbottom1900\\shpbypara"
+      "{\\sp{\\sn shapeType}{\\sv 202}}{\\shptxt Clinic\\par}}}"
+      "{\\*\\bkmkstart Body}{\\*\\bkmkend Body}}";
+  EXPECT_THAT(PagesOf(RunDocumentJob({.document = ToBytes(letterhead),
+                                      .body = ToBytes("<html><body>Findings</body></html>")})),
+              AllOf(HasSubstr("Findings"), HasSubstr("Clinic")));
+}
+
 TEST(DocumentConverter, FillsTextBoxesInHeadsOfPagesThatOnlyTheFindingsMake) {
   const std::string head =
       "\\titlepg{\\header\\pard x{\\shp{\\*\\shpinst\\shpright3000\\shpbottom900\\shpbypara"
