@@ -13,6 +13,7 @@
 #include "foundation/text.h"
 #include "services/base/audit.h"
 #include "services/base/details.h"
+#include "services/base/same_record.h"
 #include "services/base/shown_forms.h"
 #include "services/base/updated_message.h"
 #include "services/billing/charges.h"
@@ -191,17 +192,21 @@ bool ChoosesPayer(const std::string& session_guid, const TRISPatientOrderInfo& o
   return order.FinancialTypeID > 0 && !order_forms.Find(session_guid, order).Get();
 }
 
-void TakeOthersChanges(const std::string& session, TPatientRegistrationInfo stored,
+bool TakeOthersChanges(const std::string& session, TPatientRegistrationInfo stored,
                        TPatientRegistrationInfo& form) {
   SetOwnGuarantor(stored);
   const RecordPointer shown = patient_forms.Find(session, form);
-  if (!shown.Get()) return;
+  if (!shown.Get()) return true;
   patient_forms.Update(session, form, stored);
+  stored.InsuranceFacilityID = form.InsuranceFacilityID;  // not saved
+  stored.InsuranceFacilityName = form.InsuranceFacilityName;
+  if (IsSameRecord(form, stored, TPatientRegistrationInfo::Type, "PatientVersion")) return false;
   const auto& known = static_cast<const TPatientRegistrationInfo*>(shown.Get())->PatientAllergyList;
   std::erase_if(stored.PatientAllergyList.Elements(), [&](const RecordPointer& allergy) {
     return Names(known, *static_cast<const TPatientAllergyInfo*>(allergy.Get()));
   });
   AddMissing(stored.PatientAllergyList, form.PatientAllergyList);
+  return true;
 }
 
 void AddMissing(const TPatientAllergyInfoList& others, TPatientAllergyInfoList& allergies) {
@@ -245,7 +250,10 @@ void UpdateRegistration(DbClient& db, TPatientRegistrationInfo& patient, const S
     Refuse(result, kPatientUpdated, PatientUpdatedMessage(db, key, stored.PatientID, known));
     return;
   }
-  TakeOthersChanges(editor.session_guid, stored, patient);
+  if (!TakeOthersChanges(editor.session_guid, stored, patient)) {
+    patient = stored;
+    return;
+  }
   ColumnValues columns = ColumnsOf(db, patient, editor);
   columns.push_back({"PATIENTID", OrNull(stored.PatientID)});
   columns.push_back({"ISSUEROFPATIENTID", OrNull(stored.IssuerOfPatientID)});

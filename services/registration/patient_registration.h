@@ -43,8 +43,9 @@ void NotePayersAgain(const std::string& session_guid, const Patients& patients) 
 bool ChoosesPayer(const std::string& session_guid, const TRISPatientOrderInfo& order);
 
 // Gives the form what others have saved since the session has read it, where the user has left it
-// alone. An allergy that somebody else has entered stays in any case.
-void TakeOthersChanges(const std::string& session_guid, TPatientRegistrationInfo stored,
+// alone. An allergy that somebody else has entered stays in any case. Returns whether there is
+// something left to save.
+bool TakeOthersChanges(const std::string& session_guid, TPatientRegistrationInfo stored,
                        TPatientRegistrationInfo& form);
 
 // Adds the allergies that the patient has according to others only.

@@ -291,6 +291,10 @@ TEST_F(RegistrationTest, AnInsuranceEnteredBesideTheFormDecidesWhoPays) {
                   .AddInsuredCoverage(form.InternalPatientID, coverage, "", "", coverage)
                   .ErrorMessage,
               "");
+    const int version = Number("SELECT PATIENTVERSION FROM PATIENTMODULE");
+    Patient untouched = form;
+    ASSERT_EQ(Save(admin_, untouched).ErrorMessage, "");
+    EXPECT_EQ(untouched.PatientVersion, version) << "devices may go on correcting the patient";
     form.ContactFax += "1";
     ASSERT_EQ(Save(admin_, form).ErrorMessage, "");
     EXPECT_EQ(form.FinancialTypeID, kInsurance);
