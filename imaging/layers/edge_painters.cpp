@@ -11,11 +11,13 @@
 namespace station {
 namespace {
 
+constexpr int kBeside = 4;  // closer to a text, a letter or a line would pass for a part of it
+
 TRect Moved(TPoint size, int left, int top) {
   return {left, top, left + size.X, top + size.Y};
 }
 
-// Steps inward by the size of the text until it covers no other.
+// Steps inward by the size of the text until it is clear of others.
 void PlaceMarker(const std::string& text, TZRAnnotationLocation edge, TAnnotationCalc& texts) {
   if (text.empty()) return;
   constexpr int kMostSteps = 30;
@@ -39,7 +41,11 @@ void PlaceMarker(const std::string& text, TZRAnnotationLocation edge, TAnnotatio
       default:
         marker.Rect = Moved(size, region.Right - (step + 1) * size.X, middle.Y);
     }
-    if (!texts.DoesTextCollide(marker.Rect)) break;
+    const TRect& place = marker.Rect;
+    if (!texts.DoesTextCollide(
+            {place.Left - kBeside, place.Top, place.Right + kBeside, place.Bottom})) {
+      break;
+    }
   }
   if (edge == alTop || edge == alBottom) marker.Just = TextAlignment::Center;
   if (edge == alRight) marker.Just = TextAlignment::Right;
@@ -68,7 +74,6 @@ PatientDirections ShownDirections(const TZRImagePlane& plane, int frame,
 std::optional<TRulerInfo> PlaceRuler(double pixels_by_centimeter, bool is_left,
                                      TAnnotationCalc& texts) {
   constexpr int kThickness = 10, kFromEdge = 20, kGap = 5;
-  constexpr int kBeside = 4;  // closer to a number, the line would pass for a digit
   const TPoint picture = texts.Picture();
   const TRect& region = texts.AnnotationRegion();
   if (!(pixels_by_centimeter >= 1 && pixels_by_centimeter < picture.Y)) return {};

@@ -289,6 +289,15 @@ TEST_F(AnnotationLayout, LettersKeepAwayFromTexts) {
   EXPECT_TRUE(calc_.Fits(50));
   EXPECT_FALSE(calc_.Fits(0));
   EXPECT_GE(calc_.Texts()[3].Rect.Top, calc_.Texts()[1].Rect.Bottom);
+
+  for (int width = 100; width < 180; ++width) {
+    TAnnotationCalc calc(canvas_, font_, {width, 200});
+    calc.AddToTDispSizes("DOE^JANE", alTopRight, atPatient, alTopRight);
+    PlaceDirections({.Top = "L"}, plCenter, calc);
+    const TRect &name = calc.Texts()[0].Rect, &letter = calc.Texts()[1].Rect;
+    EXPECT_TRUE(letter.Top >= name.Bottom || letter.Right + 4 <= name.Left)
+        << "the patient isn't called LDOE, " << width;
+  }
 }
 
 TEST_F(AnnotationLayout, AScoutInTheCornerHidesNoText) {
