@@ -155,7 +155,7 @@ class StudyCriteria {
     search_.AddCriteria(
         scheduled || wanted_.IsRemoteQuery
             ? AnyOf("S.SCHEDULEDBODYPARTEXAMINED COLLATE UNICODE_CI_AI = ?", wanted_.BodyParts)
-            : InSeries("BODYPART", wanted_.BodyParts));
+            : InSeries("BODYPART", wanted_.BodyParts, " COLLATE UNICODE_CI_AI"));
     search_.AddCriteria(InSeries("MODALITY", wanted_.Objects));
   }
 
@@ -218,13 +218,15 @@ class StudyCriteria {
   }
 
   // What the series of a study are lies in eight columns.
-  static Sql InSeries(SqlName column, const StringArray& values) {
-    TSQLSubCriteria any;
-    for (const std::string& value : values) {
-      any.AddOptionalCriteria({"? IN (S.%s1, S.%s2, S.%s3, S.%s4, S.%s5, S.%s6, S.%s7, S.%s8)",
-                               value, column, column, column, column, column, column, column,
-                               column});
+  static Sql InSeries(SqlName column, const StringArray& values, SqlName collation = "") {
+    constexpr SqlName kNumbers[] = {"1", "2", "3", "4", "5", "6", "7", "8"};
+    Sql columns;
+    for (const SqlName number : kNumbers) {
+      columns +=
+          {"%sS.%s%s%s", columns.empty() ? SqlName("") : SqlName(", "), column, number, collation};
     }
+    TSQLSubCriteria any;
+    for (const std::string& value : values) any.AddOptionalCriteria({"? IN (%s)", value, columns});
     return any.SQLSubCriteria();
   }
 

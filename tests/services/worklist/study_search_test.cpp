@@ -127,7 +127,7 @@ TEST_F(StudySearchTest, EachCriterionFindsItsStudies) {
       {R"({"InstitutionName": "\u0000"})", {1, 2, 3}},
       {R"({"Modalities": ["US", "NM"]})", {2}},
       {R"({"Modalities": ["CT"], "SearchByScheduledModalityAndBodyPart": true})", {1, 3}},
-      {R"({"BodyParts": ["HEART"]})", {2}},
+      {R"({"BodyParts": ["heart"]})", {2}},
       {R"({"BodyParts": ["heart"], "SearchByScheduledModalityAndBodyPart": true})", {2}},
       {R"({"Objects": ["US"]})", {2}},
       {R"({"Priorities": ["stat", "HIGH", "unknown"]})", {1, 3}},
