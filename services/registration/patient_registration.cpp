@@ -197,13 +197,20 @@ bool TakeOthersChanges(const std::string& session, TPatientRegistrationInfo stor
   SetOwnGuarantor(stored);
   const RecordPointer shown = patient_forms.Find(session, form);
   if (!shown.Get()) return true;
+  const auto& known = static_cast<const TPatientRegistrationInfo&>(*shown.Get());
+  const TPatientRegistrationInfo sent = form;
   patient_forms.Update(session, form, stored);
+  if (sent.GuarantorPatientRelation != known.GuarantorPatientRelation) {
+    // It is somebody else now, who has nothing of the former guarantor.
+    for (const Member& member : TPatientRegistrationInfo::Type.members) {
+      if (member.name.starts_with("Guarantor")) CopyMember(sent, form, member);
+    }
+  }
   stored.InsuranceFacilityID = form.InsuranceFacilityID;  // not saved
   stored.InsuranceFacilityName = form.InsuranceFacilityName;
   if (IsSameRecord(form, stored, TPatientRegistrationInfo::Type, "PatientVersion")) return false;
-  const auto& known = static_cast<const TPatientRegistrationInfo*>(shown.Get())->PatientAllergyList;
   std::erase_if(stored.PatientAllergyList.Elements(), [&](const RecordPointer& allergy) {
-    return Names(known, *static_cast<const TPatientAllergyInfo*>(allergy.Get()));
+    return Names(known.PatientAllergyList, static_cast<const TPatientAllergyInfo&>(*allergy.Get()));
   });
   AddMissing(stored.PatientAllergyList, form.PatientAllergyList);
   return true;

@@ -215,6 +215,21 @@ TEST_F(RegistrationTest, AFormLeftOpenKeepsWhatAColleagueSavedBeforeOnesOwnLastC
   EXPECT_EQ(form.ContactCity, "Berlin");
 }
 
+TEST_F(RegistrationTest, AChildsNewGuarantorHasNothingOfTheChild) {
+  Patient form;
+  form.LastName = "Young";
+  form.Sex = "M";
+  form.BirthDate = 43'000;
+  form.GuarantorPatientRelation = "SELF";
+  ASSERT_EQ(Save(admin_, form).ErrorMessage, "");  // it stays open
+  form.GuarantorPatientRelation = "MOTHER";
+  form.GuarantorLastName = "Old";
+  ASSERT_EQ(Save(admin_, form).ErrorMessage, "");
+  EXPECT_EQ(form.GuarantorLastName, "Old");
+  EXPECT_EQ(form.GuarantorSex, "");
+  EXPECT_EQ(form.GuarantorBirthDate, kNoDate);
+}
+
 TEST_F(RegistrationTest, AnAllergyIsOnlyTakenAwayByAWindowThatShowsIt) {
   AddPatient("P1", {{"INTERNALPATIENTID", 7}});
   Patient windows[] = {desk_.GetPatientRegistration(7), desk_.GetPatientRegistration(7)};
