@@ -315,9 +315,12 @@ TEST(DocumentConverter, KeepsDictatedLinesCloseWhereThoseOfTheLetterheadAreApart
   const std::string letterhead =
       "{\\rtf1{\\stylesheet{\\s0\\sa800 Normal;}}\\pard\\sa800 Clinic\\par "
       "{\\*\\bkmkstart Body}{\\*\\bkmkend Body}\\par end}";
-  EXPECT_THAT(PagesOf(RunDocumentJob({.document = ToBytes(letterhead),
-                                      .body = ToBytes("{\\rtf1\\pard one\\par two\\par}")})),
-              HasSubstr("one\ntwo\n"));
+  for (const char* begin : {"", "\\pard ", "{\\stylesheet{\\sb0\\sa0 Normal;}}\\pard\\sb0\\sa0 "}) {
+    const std::string report = std::string("{\\rtf1") + begin + "{one}\\par two\\par}";
+    EXPECT_THAT(PagesOf(RunDocumentJob({.document = ToBytes(letterhead), .body = ToBytes(report)})),
+                HasSubstr("one\ntwo\n"))
+        << begin;
+  }
 }
 
 TEST(DocumentConverter, BeginsATemplateWhereTheLetterheadHasRoomForIt) {
