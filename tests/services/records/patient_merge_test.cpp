@@ -343,8 +343,11 @@ TEST_F(PatientMergeTest, ResultsAreComparedWithoutReadingAllForEach) {
 }
 
 TEST_F(PatientMergeTest, PatientsWhoTurnOutToBeOthersGetTheirOwnBack) {
-  AddPatient("NEW", {{"INTERNALPATIENTID", 700}, {"NOTES", "Deaf"}, {"HOMEPHONE", "1"}});
+  AddPatient(
+      "NEW",
+      {{"INTERNALPATIENTID", 700}, {"NOTES", "Deaf"}, {"HOMEPHONE", "1"}, {"HL7UPDATED", "N"}});
   AddPatient("OLDER", {{"INTERNALPATIENTID", 701},
+                       {"HL7UPDATED", "Y"},
                        {"NOTES", "Asthma"},
                        {"BIRTHDATE", "1970-01-31"},
                        {"HOMEPHONE", "2"},
@@ -386,7 +389,10 @@ TEST_F(PatientMergeTest, PatientsWhoTurnOutToBeOthersGetTheirOwnBack) {
     }
   }
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTALLERGIES WHERE INTERNALPATIENTID = 700"), 1);
-  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTMODULE WHERE NOTES = 'Deaf'"), 1);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTMODULE"
+                   " WHERE NOTES = 'Deaf' AND HL7UPDATED IS DISTINCT FROM 'Y'"),
+            1)
+      << "devices may correct the patient again";
   for (const char* table : {"PATIENTMODULE", "PATIENTIDHISTORY"}) {
     EXPECT_EQ(Number(std::string("SELECT COUNT(BIRTHDATE) FROM ") + table +
                      " WHERE INTERNALPATIENTID = 700"),
