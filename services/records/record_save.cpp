@@ -97,10 +97,13 @@ constexpr struct {
               {&TStudyRecord::SuspectedDiagnosis, "SUSPECTEDDIAGNOSIS"},
               {&TStudyRecord::Symptom, "SYMPTOM"}};
 
-// Whether the form would undo what another session has written about the study since then.
-bool UndoesNotes(DbClient& db, const TStudyRecord& form, const TStudyRecord& stored,
-                 const std::string& session_guid) {
-  const auto differs = [&](const auto& note) { return form.*note.text != stored.*note.text; };
+// Whether the form would undo what another session has written about the study since then. Notes
+// that the user has left as the form showed them, if that is `known`, undo nothing.
+bool UndoesNotes(DbClient& db, const TStudyRecord& form, const TStudyRecord* known,
+                 const TStudyRecord& stored, const std::string& session_guid) {
+  const auto differs = [&](const auto& note) {
+    return form.*note.text != stored.*note.text && !(known && form.*note.text == known->*note.text);
+  };
   return std::ranges::any_of(kNotes, differs) &&
          Value<int>(db, {"SELECT 1 FROM PATIENTSTUDY WHERE INTERNALSTUDYID = ? AND NOTESSINCE > ?"
                          " AND NOTESSESSIONGUID IS DISTINCT FROM ?",
@@ -127,13 +130,13 @@ bool Consults(const TName& name, const TStudyRecord& study) {
 void AddNewerChanges(DbClient& db, TStudyRecord& form, const TDetailedStudyRecord& stored,
                      const std::string& session_guid) {
   if (!IsOlder(form, stored)) return;
-  if (UndoesNotes(db, form, stored, session_guid)) {
+  const RecordPointer shown = study_forms.Find(session_guid, form);
+  const auto* const known = static_cast<const TStudyRecord*>(shown.Get());
+  if (UndoesNotes(db, form, known, stored, session_guid)) {
     throw EPatStudySeriesRecordService(
         "Somebody else has changed the comments or notes of this study since you opened it.");
   }
   const TDateTime opened = form.StudyTimeStamp;
-  const RecordPointer shown = study_forms.Find(session_guid, form);
-  const auto* const known = static_cast<const TStudyRecord*>(shown.Get());
   if (!known && form.Status == StatusAt(db, form.InternalStudyID, opened)) {
     form.Status = stored.Status;
   }

@@ -366,6 +366,8 @@ TEST_F(RecordsTest, AFormDoesNotUndoWhatSomebodyElseWroteMeanwhile) {
   desk.SaveAndReturnUpdatedStudyRecord(others, 0, "");
 
   TDetailedStudyRecord late = form;
+  late.RoomCode = "12";
+  EXPECT_EQ(Save(late).ClinicalNotes, "Allergic to contrast medium");
   late.Comments = "Call back";
   EXPECT_THAT([&] { Save(late); },
               ThrowsMessage<std::exception>(HasSubstr("Somebody else has changed the comments")));
