@@ -318,7 +318,7 @@ TEST(DocumentConverter, KeepsDictatedLinesCloseWhereThoseOfTheLetterheadAreApart
   for (const char* begin : {"", "\\pard ", "{\\stylesheet{\\sb0\\sa0 Normal;}}\\pard\\sb0\\sa0 "}) {
     const std::string report = std::string("{\\rtf1") + begin + "{one}\\par two\\par}";
     EXPECT_THAT(PagesOf(RunDocumentJob({.document = ToBytes(letterhead), .body = ToBytes(report)})),
-                HasSubstr("one\ntwo\n"))
+                HasSubstr("one\ntwo\n\n"))
         << begin;
   }
 }
