@@ -766,6 +766,7 @@ TEST_F(ConversationTest, TheAddressBookOffersWhoCanBeReached) {
   Execute("UPDATE USERLIST SET DIRECTADDRESS = 'bob@direct' WHERE USERID = :ID", {{"ID", bob.id}});
   TMessageGetAddressQueryInfo direct;
   direct.IsDirectAddressType = true;
+  direct.MaxRecordToFetch = 1;
   EXPECT_THAT(ann.Messages().GetAddressList(direct), SizeIs(2)) << "of Bob and the patient";
 
   // Those whom she may not see take no place of those whom she may.
