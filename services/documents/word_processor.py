@@ -414,19 +414,13 @@ def keep_to_lines(page):
 
 def break_up(text):
     """Twice the paragraph takes the office four times as long: minutes for 2 MB, and seconds in pieces."""
-    elements, long = text.createEnumeration(), []
-    while elements.hasMoreElements():
-        element = elements.nextElement()
-        if element.supportsService("com.sun.star.text.Paragraph"):
-            if (pieces := len(element.getString()) // LONGEST_PARAGRAPH) > 0:
-                long.append((element.getStart(), pieces))
-    for start, pieces in long:
-        cursor = text.createTextCursorByRange(start)
-        for _ in range(pieces):
+    for paragraph in list(paragraphs_of(text)):
+        cursor = paragraph.getText().createTextCursorByRange(paragraph.getStart())
+        for _ in range(len(paragraph.getString()) // LONGEST_PARAGRAPH):
             cursor.goRight(LONGEST_PARAGRAPH, False)
             cursor.gotoEndOfWord(False)
             cursor.goRight(1, False)
-            text.insertControlCharacter(cursor, PARAGRAPH_BREAK, False)
+            cursor.getText().insertControlCharacter(cursor, PARAGRAPH_BREAK, False)
 
 
 def texts_of(page, options):
