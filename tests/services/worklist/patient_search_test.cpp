@@ -263,7 +263,7 @@ TEST_F(PatientSearchTest, EachPatientIsListedOnceWithAFittingEntry) {
   EXPECT_THAT(List(wanted, 1, list_.PatientRecordInfoList[0].InternalPatientID), ElementsAre("P1"));
   EXPECT_TRUE(list_.HaveAllRecordsBeenReceived);
 
-  wanted.Allergy = "Dust\\Nuts";
+  wanted.Allergy = "Dust\\NUTS";
   EXPECT_THAT(List(wanted), ElementsAre("P1"));
   EXPECT_EQ(list_.PatientRecordInfoList[0].Allergy, "Nuts");
   wanted.Allergy = "Dust";
