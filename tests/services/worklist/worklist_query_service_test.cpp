@@ -96,7 +96,7 @@ TEST(SchedulerResourceCriteriaTest, KeepsWhatResourcesHave) {
 class WorklistQueryTest : public WorklistTest {
  protected:
   WorklistQueryTest() {
-    AddPatient("P1", {{"FAMILYNAME", "Miller"}, {"BIRTHDATE", Now() - 1}});
+    AddPatient("P1", {{"FAMILYNAME", "Miller"}, {"BIRTHDATE", Now() - 1}, {"STATE", "Tx"}});
     AddPatient("P2", {{"FAMILYNAME", "St. M. Jones"}});
     const int offset = GetLocalUTCOffset();
     AddStudy(1, "P1",
@@ -217,7 +217,9 @@ TEST_F(WorklistQueryTest, EachDefinitionFindsItsStudies) {
   const TZRGWLFObjectBO modalities[] = {{1, "CT"}, {2, "MR"}};
   const TZRGWLFObjectBO conditions[] = {{1, "S.SEX IS NULL"}, {2, "S.STATUSORDER = 7"}};
   const int admin = Number("SELECT USERID FROM USERLIST WHERE USERNAME = 'admin'");
-  Insert("STUDYPLAYERLIST", {{"INTERNALSTUDYID", 2}, {"PLAYERTYPE", 0}, {"USERID", admin}});
+  Insert("FACILITIES", {{"INTERNALFACILITYID", 7}, {"FACILITYNAME", "NORTH"}});
+  Insert("STUDYPLAYERLIST",
+         {{"INTERNALSTUDYID", 2}, {"PLAYERTYPE", 0}, {"USERID", admin}, {"INTERNALFACILITYID", 7}});
   const std::pair<Columns, Found> cases[] = {
       {{}, {1, 2, 3}},
       {{{"MODALITY", "CT\\MR"}}, {1, 2}},
@@ -235,6 +237,7 @@ TEST_F(WorklistQueryTest, EachDefinitionFindsItsStudies) {
       {{{"CRITERIA", "S.FAMILYNAME = 'St. M. Jones'"}}, {2, 3}},
       {{{"CRITERIA", "S.SCHEDULEDBODYPARTEXAMINED = 'HEAD'"}}, {1}},
       {{{"CRITERIA", "S.INSTITUTIONNAME = 'East'"}}, {1}},
+      {{{"CRITERIA", "(S.STATE = 'TX') OR (S.READINGFACILITY LIKE 'nor%')"}}, {1, 2}},
       {{{"CRITERIA", "(S.PATIENTID LIKE 'p1%') OR (S.ISSUEROFPATIENTID IN ('Town'))"}}, {1}},
       {{{"CRITERIA", "(S.PROCCODENAME IS NULL) AND (S.INSURANCEPAYER IS NULL)"}}, {1, 2, 3}},
       {{{"CRITERIA", "S.BIRTHDATE IS YESTERDAY"}}, {1}},
