@@ -247,7 +247,7 @@ class TAuditLogService : public TZRSecureRemoteADODataModule, public IAuditLogSe
     if (FromStatusOrder > 0 && ToStatusOrder >= FromStatusOrder) {
       log.AddCriteria(DoneInStatus(FromStatusOrder, ToStatusOrder));
     }
-    log.AddCriteria(Typed("UPPER(T.INSTITUTIONNAME) STARTING WITH ?", ZRUpperCase(Institution)));
+    log.AddCriteria(DoneAt(Institution));
     log.AddCriteria(Typed("UPPER(T.ACCESSIONNUMBER) = ?", ZRUpperCase(AccessionNumber)));
     AddPatient(log, PatientID, PatientName, Issuer);
     log.AddCriteria(DoneBy(UserName));
@@ -292,8 +292,7 @@ class TAuditLogService : public TZRSecureRemoteADODataModule, public IAuditLogSe
     TSQLSelect patients = UserLogRows(kPatientAccess, kNoStudyColumns);
     complete(patients, kPatientAccess, PatientLastEntryID);
     TSQLSelect studies = UserLogRows(kStudyAccess, kStudyColumns);
-    studies.AddCriteria(
-        Typed("UPPER(T.INSTITUTIONNAME) STARTING WITH ?", ZRUpperCase(Institution)));
+    studies.AddCriteria(DoneAt(Institution));
     studies.AddCriteria(Typed("UPPER(T.ACCESSIONNUMBER) = ?", ZRUpperCase(AccessionNumber)));
     complete(studies, kStudyAccess, StudyLastEntryID);
 
@@ -409,6 +408,21 @@ class TAuditLogService : public TZRSecureRemoteADODataModule, public IAuditLogSe
                 InList(user_names)});
     names.insert(names.end(), user_names.begin(), user_names.end());
     return IsIn("T.USERNAME", names);
+  }
+
+  // With studies of the facilities whose name begins so, also under the names that they had then.
+  Sql DoneAt(const std::string& facility) {
+    const std::string typed = ZRUpperCase(Trim(facility));
+    if (typed.empty()) return {};
+    const auto former = Column<StringArray>(
+        *this, {"SELECT H.FACILITYNAME FROM FACILITYFORMERNAMES H"
+                " JOIN FACILITIES F ON F.INTERNALFACILITYID = H.INTERNALFACILITYID"
+                " WHERE UPPER(F.FACILITYNAME) STARTING WITH ?",
+                typed});
+    TSQLSubCriteria any;
+    any.AddOptionalCriteria({"UPPER(T.INSTITUTIONNAME) STARTING WITH ?", typed});
+    if (!former.empty()) any.AddOptionalCriteria(IsIn("UPPER(T.INSTITUTIONNAME)", former));
+    return any.SQLSubCriteria();
   }
 
   // The UID with all others that its study has had.

@@ -189,6 +189,9 @@ TEST_F(AuditLogTest, EntriesAreFoundHoweverTheyAreTyped) {
   EXPECT_THAT(studies("cT7 ", ""), ElementsAre("open"));
   EXPECT_THAT(studies("", "ab1"), ElementsAre("open"));
   EXPECT_THAT(studies("", "", "city cl"), ElementsAre("open"));
+  Insert("FACILITIES", {{"INTERNALFACILITYID", 7}, {"FACILITYNAME", "City Clinic"}});
+  Execute("UPDATE FACILITIES SET FACILITYNAME = 'North' WHERE INTERNALFACILITYID = 7");
+  EXPECT_THAT(studies("", "", "north"), ElementsAre("open"));
   EXPECT_THAT(What(log.GetPatientLogList(0, 0, 0, " ab1", "", "", "", true, 0, 9)),
               ElementsAre("update"));
   EXPECT_THAT(What(log.GetPatientAuditTrail(0, 0, "ab1", "city", true, 0, 9)),
