@@ -216,7 +216,8 @@ class TRISStudyInfoService : public TZRSecureRemoteADODataModule, public IRISStu
   // Whoever orders an exam for somebody else's patient chooses one of them, too.
   Visits FindPatientVisits(const std::string& ASearchCriteria, int AInternalPatientID) override {
     return ReadAll(*this, kVisits,
-                   {"WHERE T.INTERNALPATIENTID = ? AND T.VISITNUMBER STARTING WITH ?"
+                   {"WHERE T.INTERNALPATIENTID = ?"
+                    " AND T.VISITNUMBER COLLATE UNICODE_CI STARTING WITH ?"
                     " ORDER BY T.VISITDATETIME DESC",
                     KeyIfFindable(*this, SessionUserID(), AInternalPatientID), ASearchCriteria});
   }

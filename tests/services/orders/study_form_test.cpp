@@ -642,7 +642,7 @@ TEST_F(StudyFormTest, ExamsAreOneVisitIfTheyNameIt) {
   EXPECT_EQ(forms_.GetPatientVisitList(7).size(), 2) << "one has lost its only exam";
   EXPECT_EQ(Post(forms_, next).ErrorMessage, "") << "which was its visit when the form was opened";
   EXPECT_EQ(exams("AMB9"), 1);
-  EXPECT_EQ(forms_.FindPatientVisits("ADM7", 7)[0].VisitDateTime, std::floor(Now()) + 1);
+  EXPECT_EQ(forms_.FindPatientVisits("adm7", 7)[0].VisitDateTime, std::floor(Now()) + 1);
 }
 
 // Lists show that of the exam's record first.
