@@ -227,12 +227,13 @@ class TFacilityInfoService : public TZRSecureRemoteADODataModule, public IFacili
   }
 
   TUserInfoList GetAllUsersByDisplayName(const std::string& ASearchCriteria) override {
-    const std::string begin = TypedName(ASearchCriteria);
-    return Users(
-        {"(UPPER(LASTNAME) STARTING WITH ? OR UPPER(FIRSTNAME) STARTING WITH ?"
-         " OR UPPER(MIDDLENAME) STARTING WITH ? OR UPPER(NAMEPREFIX) STARTING WITH ?"
-         " OR UPPER(NAMESUFFIX) STARTING WITH ?)",
-         begin, begin, begin, begin, begin});
+    const std::string begin = TrimAndTruncate(ASearchCriteria, kLongestName);
+    TSQLSubCriteria any;
+    for (const SqlName part : {SqlName("LASTNAME"), SqlName("FIRSTNAME"), SqlName("MIDDLENAME"),
+                               SqlName("NAMEPREFIX"), SqlName("NAMESUFFIX")}) {
+      any.AddOptionalCriteria({"%s COLLATE UNICODE_CI_AI STARTING WITH ?", part, begin});
+    }
+    return Users({"(%s)", any.SQLSubCriteria()});
   }
 
   TUserInfoList GetAllUsersByNPI(const std::string& ASearchCriteria) override {

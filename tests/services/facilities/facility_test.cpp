@@ -549,6 +549,8 @@ TEST_F(FacilityTest, LeavesNobodyWithoutAFacilityAndNoFileElsewhere) {
   EXPECT_EQ(refused.ErrorCode, 27);
   EXPECT_THAT(refused.IntegerReturnArray, ElementsAre(ann));
   EXPECT_THAT(facilities_.GetAllUsersByFacilityIDs("Ann", {east.InternalFacilityID}), SizeIs(1));
+  Execute("UPDATE USERLIST SET LASTNAME = 'Muñoz' WHERE USERNAME = 'ANN'");
+  EXPECT_THAT(facilities_.GetAllUsersByDisplayName("munoz"), SizeIs(1));
   east.UserFacilityList.Add().InternalUserID = 4711;
   EXPECT_EQ(facilities_.UpdateFacility(east, false, false).IntegerReturnCode, 4711);
 
