@@ -59,7 +59,7 @@ void KeepPhysicians(DbClient& db, const std::vector<StudyPlayer>& former, int st
 
 // Returns the study that stays.
 int MergeStudies(DbClient& db, const std::string& old_uid, const std::string& new_uid,
-                 const std::string& user_name) {
+                 const std::string& user_name, bool is_same_person = false) {
   RequireChangeScope(db);
   const int study = GetInternalStudyIDForStudyUID(db, new_uid);
   const std::vector<StudyPlayer> people =
@@ -67,7 +67,8 @@ int MergeStudies(DbClient& db, const std::string& old_uid, const std::string& ne
   Call(db, "MERGESTUDIES",
        {{"MERGEFROMSTUDYINSTANCEUID", old_uid},
         {"MERGETOSTUDYINSTANCEUID", new_uid},
-        {"USERNAME", user_name}});
+        {"USERNAME", user_name},
+        {"ISSAMEPERSON", is_same_person}});
   ShareWithGroup(db, study, {user_name, ""});  // either of the two may have been in one
   KeepPhysicians(db, people, study);
   WaitIfToBeAmended(db, study);
@@ -92,7 +93,7 @@ IntArray MergePatient(DbClient& db, const TMergeOperationInfo& merge) {
                                           " WHERE INTERNALPATIENTID IN (?, ?)",
                                           old_patient, new_patient}));
     for (const auto& [old_uid, new_uid] : CommonStudies(db, merge)) {
-      joined.push_back(MergeStudies(db, old_uid, new_uid, merge.UserName));
+      joined.push_back(MergeStudies(db, old_uid, new_uid, merge.UserName, /*is_same_person=*/true));
     }
     Call(db, "MERGEPATIENTS",
          {{"MERGEFROMINTERNALPATIENTID", old_patient},
