@@ -273,15 +273,16 @@ class Poster {
     if (TemplatePath(info.TemplateFileUID).empty()) {
       return Refuse("\"" + info.TemplateFileUID + "\" is no name for a template's file");
     }
+    if (info.TemplateFileUID != stored_file && IsUsed(info.TemplateFileUID)) {
+      return Refuse("Another template has the file " + info.TemplateFileUID);
+    }
     std::filesystem::path name = info.TemplateFileUID;
     const std::string extension = std::filesystem::path(info.TemplateFileName).extension().string();
     if (!stored_file.empty() && !extension.empty()) name.replace_extension(extension);
-    if (name != stored_file && IsUsed(name.string())) {
-      return Refuse("Another template has the file " + name.string());
-    }
     try {
       std::filesystem::create_directories(TemplatePath(name.string()).parent_path());
-      if (name == stored_file || !TakeName(TemplatePath(name.string()))) {
+      // A UID loses its last number to the extension, and is like others then.
+      if (IsUsed(name.string()) || !TakeName(TemplatePath(name.string()))) {
         name = CreateGUIDStr() + name.extension().string();
       }
       info.TemplateFileUID = name.string();

@@ -80,6 +80,14 @@ TEST_F(TemplateTest, ReplacesADocumentOnceTheNewOneIsStored) {
   std::swap(knee.TemplateName, chest.TemplateName);
   EXPECT_EQ(Post(admin_, {knee, chest}).saved.size(), 2u);
 
+  // UIDs of one session differ in their last number only.
+  knee.FileStream = chest.FileStream = MakeTemplate("New");
+  knee.TemplateFileUID = "1.2.3.4";
+  chest.TemplateFileUID = "1.2.3.5";
+  EXPECT_EQ(Post(admin_, {knee}).saved.size(), 1u);
+  EXPECT_EQ(Post(admin_, {chest}).saved.size(), 1u);
+  EXPECT_THAT(Files(), SizeIs(2));
+
   // One that can't be renamed keeps its name from the others.
   const int hip = Post(admin_, {Template("Hip", "d.rtf")}).saved[0].InternalTemplateID;
   const std::string kept = std::exchange(knee.TemplateName, "Hip");
