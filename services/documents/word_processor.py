@@ -661,7 +661,9 @@ class Office(unohelper.Base, XJob):
             if kind == "rtf":  # each line tells its distances, but those of the letterhead would take their place
                 for line in paragraphs_of(part.getText()):
                     line.ParaTopMargin, line.ParaBottomMargin = line.ParaTopMargin, line.ParaBottomMargin
-                line.setPropertyToDefault("ParaBottomMargin")  # what follows is the letterhead's
+                usual = page.getStyleFamilies().getByName("ParagraphStyles").getByName("Standard")
+                if line.ParaBottomMargin < usual.ParaBottomMargin:  # what follows is the letterhead's
+                    line.setPropertyToDefault("ParaBottomMargin")
             start = part.getText().createEnumeration().nextElement()  # it would begin a new page
             start.PageDescName = ""
             if start.supportsService("com.sun.star.text.Paragraph"):  # or the place that it goes to would begin none

@@ -321,6 +321,11 @@ TEST(DocumentConverter, KeepsDictatedLinesCloseWhereThoseOfTheLetterheadAreApart
                 HasSubstr("one\ntwo\n\n"))
         << begin;
   }
+  const std::string close =
+      "{\\rtf1 Clinic\\par {\\*\\bkmkstart Body}{\\*\\bkmkend Body}\\par end}";
+  EXPECT_THAT(PagesOf(RunDocumentJob(
+                  {.document = ToBytes(close), .body = ToBytes("{\\rtf1\\pard\\sa800 one}")})),
+              HasSubstr("one\n\n"));
 }
 
 TEST(DocumentConverter, BeginsATemplateWhereTheLetterheadHasRoomForIt) {
