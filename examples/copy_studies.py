@@ -1,0 +1,55 @@
+#!/usr/bin/env python3
+"""Copies studies out of the station: writes their DICOM files into a new folder.
+
+    copy_studies.py LIBRARY DATABASE FOLDER STUDY…
+
+LIBRARY is libVexdra.so, and each STUDY a Study Instance UID. The administrator's password comes from
+STATION_PASSWORD.
+"""
+import os
+import pathlib
+import sys
+
+from station import Fault, Station
+
+
+def copy_study(station, session, study, folder):
+    described = station.call(session, "ObjectStorageService", "GetStudyDescription",
+                             StudyInstanceUID=study, UserName="admin")["Result"]
+    objects = {item["SOPInstanceUID"] for series in described["SeriesList"] or []
+               for part in series["SubSeriesList"] or [] for item in part["SeriesObjectList"] or []}
+    if not objects:
+        raise Fault(f"The station has nothing of {study}")
+    for uid in sorted(objects):
+        # With what users have corrected since it came.
+        data = station.call(session, "ObjectStorageService", "GetObjectByEnhancedDescriptor",
+                            ObjectDescription={"SOPInstanceUID": uid})["Result"]
+        if not data:
+            raise Fault(f"The file of {uid} can't be read")
+        # Identifiers come from whoever made the object: one with a path must not lead elsewhere.
+        (folder / pathlib.Path(uid + ".dcm").name).write_bytes(data)
+    print(f"{study}: {len(objects)} files")
+
+
+def main(library, database, folder, *studies):
+    folder = pathlib.Path(folder)
+    folder.mkdir(mode=0o700)
+    station = Station(library, database)
+    try:
+        session = station.call(None, "Login", "Login", UserName="admin", KickOffExisting=True,
+                               UserPassword=os.environ.get("STATION_PASSWORD"))["Result"]
+        if not session:
+            raise Fault("Wrong password")
+        for study in studies:
+            copy_study(station, session, study, folder)
+    finally:
+        station.close()
+
+
+if __name__ == "__main__":
+    if len(sys.argv) < 5:
+        sys.exit(__doc__)
+    try:
+        main(*sys.argv[1:])
+    except (Fault, OSError) as fault:
+        sys.exit(str(fault))
