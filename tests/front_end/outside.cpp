@@ -87,6 +87,26 @@ TEST_F(InstalledTest, TheExamplesShowAnImageInTheWindowAskedFor) {
   }
 }
 
+TEST_F(InstalledTest, CopiesForADiscSayWhatUsersHaveCorrected) {
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP() << "Programs without the sanitizers can't load libraries with them";
+#endif
+  const TestDatabase database;
+  const CTImage image;
+  Import(image, database);
+  {
+    DbConnection connection({.login = database.Login()});
+    connection.Open();
+    DbStatement(connection, "UPDATE PATIENTMODULE SET FAMILYNAME = 'ROE'").Execute();
+  }
+  const Outcome outcome = RunProgram(prefix_ + "/share/tolvane-station/examples/copy_studies.py " +
+                                     prefix_ + "/lib/libVexdra.so " + database.Name() + " " +
+                                     (folder_ / "jane").string() + " " + image.StudyInstanceUID);
+  EXPECT_EQ(outcome.exit_code, 0) << outcome.output;
+  EXPECT_THAT(ReadWholeFile(folder_ / "jane" / (image.SOPInstanceUID() + ".dcm")),
+              HasSubstr("ROE^JANE"));
+}
+
 TEST_F(InstalledTest, PicturesOfAFrontEndSayWhoseTheyAre) {
 #ifdef __SANITIZE_ADDRESS__
   GTEST_SKIP() << "Programs without the sanitizers can't load libraries with them";

@@ -37,8 +37,9 @@ constexpr std::string_view kUsage = R"(front_end --database DATABASE [OPTION…]
   login USER                            prints the session; the password comes from the terminal
                                         or from STATION_PASSWORD
   call SERVICE.OPERATION [NAME=VALUE…]  prints the result and what the operation gives back;
-                                        records and arrays are JSON in both directions; NAME@FILE
-                                        takes the value from a file, NAME@- from standard input
+                                        records and arrays are JSON, what is binary is Base64;
+                                        NAME@FILE takes the value from a file, NAME@- from standard
+                                        input
   describe NAME                         prints what the contract says about a service, a
                                         SERVICE.OPERATION or the type of a parameter
   import FOLDER                         takes in the DICOM files of a folder
