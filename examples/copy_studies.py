@@ -13,21 +13,28 @@ import sys
 from station import Fault, Station
 
 
+def read_object(station, session, modality, uid):
+    """With what users have corrected since it came. Reports come as pages, which every machine shows."""
+    operations = ["GetVODederoObjectInBackground"] if modality == "SR" else []
+    for operation in [*operations, "GetObjectByEnhancedDescriptor"]:
+        if data := station.call(session, "ObjectStorageService", operation,
+                                ObjectDescription={"SOPInstanceUID": uid})["Result"]:
+            return data
+    raise Fault(f"The file of {uid} can't be read")
+
+
 def copy_study(station, session, study, folder):
     described = station.call(session, "ObjectStorageService", "GetStudyDescription",
                              StudyInstanceUID=study, UserName="admin")["Result"]
-    objects = {item["SOPInstanceUID"] for series in described["SeriesList"] or []
+    objects = {item["SOPInstanceUID"]: series["Modality"]
+               for series in described["SeriesList"] or []
                for part in series["SubSeriesList"] or [] for item in part["SeriesObjectList"] or []}
     if not objects:
         raise Fault(f"The station has nothing of {study}")
-    for uid in sorted(objects):
-        # With what users have corrected since it came.
-        data = station.call(session, "ObjectStorageService", "GetObjectByEnhancedDescriptor",
-                            ObjectDescription={"SOPInstanceUID": uid})["Result"]
-        if not data:
-            raise Fault(f"The file of {uid} can't be read")
+    for uid, modality in objects.items():
         # Identifiers come from whoever made the object: one with a path must not lead elsewhere.
-        (folder / pathlib.Path(uid + ".dcm").name).write_bytes(data)
+        file = folder / pathlib.Path(uid + ".dcm").name
+        file.write_bytes(read_object(station, session, modality, uid))
     print(f"{study}: {len(objects)} files")
 
 
