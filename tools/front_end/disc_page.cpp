@@ -62,7 +62,8 @@ setInterval(() => {
 
 struct Report {
   std::string title;
-  std::string file_name;
+  std::string file_name;  // empty if it can't be shown
+  std::string refusal = {};
 };
 
 struct Page {
@@ -104,8 +105,13 @@ void Write(const Page& page, const fs::path& folder, bool is_complete) {
     out << "<h2>" << EncodeHtml(DateOf(study) + " " + study.StudyDescription) << "</h2>\n";
     if (const auto reports = page.reports.find(study.StudyInstanceUID);
         reports != page.reports.end()) {
-      for (const auto& [title, file_name] : reports->second)
-        out << "<p><a href=\"" << file_name << "\">" << EncodeHtml(title) << "</a></p>\n";
+      for (const auto& [title, file_name, refusal] : reports->second) {
+        if (file_name.empty()) {
+          out << "<p>" << EncodeHtml(title + " can't be shown: " + refusal) << "</p>\n";
+        } else {
+          out << "<p><a href=\"" << file_name << "\">" << EncodeHtml(title) << "</a></p>\n";
+        }
+      }
     }
     for (const auto& [title, images] : sets) {
       out << "<h3>" << EncodeHtml(title) << "</h3>\n<div>\n";
@@ -155,10 +161,13 @@ std::vector<Report> WriteReports(const ServiceConnection& connection, const std:
             CoReportRenderService(connection)
                 .GetReportData(study_uid, series.SeriesInstanceUID, object.SOPInstanceUID, kind,
                                content, may_be_kept);
+        const std::string title =
+            series.SeriesDescription.empty() ? "Report" : series.SeriesDescription;
         const bool is_picture = kind == "image/jpeg";
         if (error.ErrorCode != 0 || content.empty() || (!is_picture && kind != "application/pdf")) {
           std::cout << "  No page of " << object.SOPInstanceUID << ": " << error.ErrorString
                     << '\n';
+          if (error.ErrorCode != 0) reports.push_back({title, "", error.ErrorString});
           continue;
         }
         const std::string name =
@@ -166,8 +175,7 @@ std::vector<Report> WriteReports(const ServiceConnection& connection, const std:
         std::ofstream file(folder / name, std::ios::binary);
         file.write(reinterpret_cast<const char*>(content.data()), content.size());
         if (!file.flush()) throw std::runtime_error(name + " can't be written");
-        reports.push_back(
-            {series.SeriesDescription.empty() ? "Report" : series.SeriesDescription, name});
+        reports.push_back({title, name});
       }
     }
   }
