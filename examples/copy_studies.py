@@ -6,7 +6,6 @@
 LIBRARY is libVexdra.so, and each STUDY a Study Instance UID. The administrator's password comes from
 STATION_PASSWORD.
 """
-import os
 import pathlib
 import sys
 
@@ -43,10 +42,7 @@ def main(library, database, folder, *studies):
     folder.mkdir(mode=0o700)
     station = Station(library, database)
     try:
-        session = station.call(None, "Login", "Login", UserName="admin", KickOffExisting=True,
-                               UserPassword=os.environ.get("STATION_PASSWORD"))["Result"]
-        if not session:
-            raise Fault("Wrong password")
+        session = station.log_in()
         for study in studies:
             copy_study(station, session, study, folder)
     finally:

@@ -7,7 +7,6 @@
 
 Without a name it shows the names. contract/README.md tells what a list looks like in a message.
 """
-import os
 import struct
 import sys
 
@@ -49,10 +48,7 @@ def read_list(station, session, service, provider, **values):
 def main(library, database, service, provider=None, *values):
     station = Station(library, database)
     try:
-        session = station.call(None, "Login", "Login", UserName="admin", KickOffExisting=True,
-                               UserPassword=os.environ.get("STATION_PASSWORD"))["Result"]
-        if not session:
-            raise Fault("Wrong password")
+        session = station.log_in()
         if provider:
             chosen = dict(value.split("=", 1) for value in values)
             for row in read_list(station, session, service, provider, **chosen):

@@ -1,6 +1,7 @@
 """A client of libVexdra.so in plain Python.
 
     station = Station("libVexdra.so", "station.fdb")
+    session = station.log_in()
     answer = station.call(session, "Service", "Operation", Parameter=value)
     station.close()
 
@@ -9,6 +10,7 @@ since 1899-12-30. "@class" names a record that descends from the declared one. c
 tells what a message looks like.
 """
 import ctypes
+import os
 import pathlib
 import struct
 import sys
@@ -140,6 +142,14 @@ class Station:
     def free(self, address):
         """Frees what an answer handed over by its address, such as the pixels of GetImage."""
         self.library.DLLFreeMemory(address)
+
+    def log_in(self):
+        """As the administrator, whose password comes from STATION_PASSWORD. Returns the session."""
+        session = self.call(None, "Login", "Login", UserName="admin", KickOffExisting=True,
+                            UserPassword=os.environ.get("STATION_PASSWORD"))["Result"]
+        if not session:
+            raise Fault("Wrong password")
+        return session
 
     def call(self, session, service, operation, **values):
         """Returns the result ("Result") and the parameters that come back, by name."""

@@ -6,7 +6,6 @@
 LIBRARY is libVexdra.so. CENTER and WIDTH are the window; without them each image is shown in its
 own. The administrator's password comes from STATION_PASSWORD.
 """
-import os
 import pathlib
 import sys
 
@@ -37,11 +36,7 @@ def picture(station, session, study, image, window):
 
 
 def view(station, last_name, window):
-    login = station.call(None, "Login", "Login", UserName="admin", KickOffExisting=True,
-                         UserPassword=os.environ.get("STATION_PASSWORD"))
-    session = login["Result"]
-    if not session:
-        raise Fault("Wrong password")
+    session = station.log_in()
     search = {"StudyQueryInfo": {"PatientName": {"LastName": last_name}}, "NumberOfRecords": 50,
               "SupportAccentInsensitiveSearch": True}  # finds "muller" and "Müller" alike
     found = station.call(session, "PatientAndStudyQueryService",
