@@ -119,11 +119,6 @@ bool IsChangedBy(DbClient& db, int study, const std::string& session_guid) {
       .has_value();
 }
 
-bool Consults(const TName& name, const TStudyRecord& study) {
-  return std::ranges::any_of(study.ConsultingPhysicians,
-                             [&](const TName& other) { return IsSameName(name, other); });
-}
-
 // A form that somebody has had open for a while shows neither the status nor the people that the
 // study has got since. It isn't meant to take them away, except for those that the same form has
 // brought when it was saved before.
@@ -146,8 +141,11 @@ void AddNewerChanges(DbClient& db, TStudyRecord& form, const TDetailedStudyRecor
   for (const StudyPlayer& player : ReadStudyPlayers(db, {form.InternalStudyID})) {
     if (player.PresentSince <= opened) continue;
     const TName name = NameOf(player.Person);
-    if (player.PlayerType == TStudyPlayerType::sptConsultingPhysician) {
-      if (!known && !Consults(name, form)) form.ConsultingPhysicians.Add(name);
+    if (!known && player.PlayerType == TStudyPlayerType::sptConsultingPhysician &&
+        std::ranges::none_of(form.ConsultingPhysicians, [&](const TName& consultant) {
+          return IsSameName(name, consultant);
+        })) {
+      form.ConsultingPhysicians.Add(name);
     }
     for (const auto& [type, person] : kStudyRoles) {
       if (type != player.PlayerType) continue;
