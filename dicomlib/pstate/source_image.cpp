@@ -38,7 +38,8 @@ ImageFrame identity_of(DcmItem& image) {
 }
 
 bool is_monochrome1(DcmItem& image) {
-  const std::string photometric = text_of(image, DCM_PhotometricInterpretation);
+  OFString photometric;  // without blanks around it
+  image.findAndGetOFString(DCM_PhotometricInterpretation, photometric);
   return photometric == "MONOCHROME1" || photometric == "MONOCHROME 1";
 }
 

@@ -193,7 +193,7 @@ TEST(PresentationState, TakesOverHowAnImageIsDisplayed) {
     bool inverse;
   };
   for (const Case& c : {Case{"MONOCHROME2", nullptr, false}, Case{"MONOCHROME1", nullptr, true},
-                        Case{"MONOCHROME1", "IDENTITY", false},
+                        Case{" MONOCHROME1", nullptr, true}, Case{"MONOCHROME1", "IDENTITY", false},
                         Case{"MONOCHROME2", "INVERSE", true}, Case{"MONOCHROME1", "LIN OD", false},
                         Case{"MONOCHROME1", "TABLE", true}, Case{"RGB", nullptr, false}}) {
     const ObjectOwner image = make_image("1.2.3.1", 3);
