@@ -14,7 +14,9 @@ TLUTSequence ReadTable(const quennic::LookupTable& table, bool has_negative_valu
   std::vector<std::uint16_t> entries = table.unpacked();
   if (entries.empty()) return {};
   const std::uint16_t first = table.descriptor[1];
-  const bool is_signed = has_negative_values || table.maps_from_signed;
+  // In implicit VR only this tells that it begins below 0.
+  const bool goes_too_far = first + entries.size() > 65536;
+  const bool is_signed = has_negative_values || table.maps_from_signed || goes_too_far;
   return {is_signed ? static_cast<std::int16_t>(first) : first, table.descriptor[2],
           std::move(entries)};
 }

@@ -555,6 +555,11 @@ TEST_F(PresentationStateTest, AGammaTableBeginsBelowZero) {
     state_.SetGammaVOILUT(gamma);
     EXPECT_EQ(state_.VOIWindow()->Center, 0) << gamma;
   }
+
+  object_->SetTransferSyntax(QUENNIC_SYNTAX_IMPLICIT);
+  const auto sent = std::dynamic_pointer_cast<TZRDicomPS>(ReadDicomObject(object_->ToBytes()));
+  sent->PSAttribute.AttachImage(image_, 0);
+  EXPECT_EQ(sent->PSAttribute.VOIWindow()->Center, 0);
 }
 
 TEST_F(PresentationStateTest, ChangingOneImageLeavesOthersTheWindowThatAllTablesHad) {
