@@ -99,6 +99,14 @@ void FreeWantedNames(DbClient& db, const WorklistOwner& owner, RowSet& rows) {
   }
 }
 
+// Users can't make anything of what the database says about a name that is taken.
+std::string Reason(const RowSet& rows) {
+  const RowRefusal& refusal = rows.refusals.front();
+  if (!refusal.key_taken) return refusal.message;
+  return fmt::format("There is another worklist \"{}\".",
+                     rows.rows[refusal.row].AsString("WORKLISTNAME"));
+}
+
 // The worklist to begin with. Editors may name it as it was called before the same changes, or
 // before earlier ones that they or others have saved: then the present one stays.
 std::string DefaultAfter(DbClient& db, const WorklistOwner& owner, const RowSet& changes,
@@ -144,8 +152,7 @@ Binary ApplyWorklistDef(DbClient& db, const WorklistOwner& owner, const TWorklis
     rows = TZRDataSetProvider(db, provider).ApplyUpdates(rows, /*max_errors=*/-1);
     if (!rows.refusals.empty()) {
       throw EWorklistUpdateException(
-          "There are errors in updating your worklist, please check the results. " +
-          rows.refusals.front().message);
+          "There are errors in updating your worklist, please check the results. " + Reason(rows));
     }
   }
   SetDefaultWorklist(db, owner.type, owner.id,

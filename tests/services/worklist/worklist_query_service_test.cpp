@@ -649,9 +649,10 @@ TEST_F(WorklistEditorTest, UsersEditTheirOwnWorklists) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM USERWORKLIST"), 1);
 
   // Not what could never be opened.
-  const std::pair<const char*, const char*> nameless[] = {{" ", "results. A worklist needs a name"},
-                                                          {"*Mine", "worklists of roles"}};
-  for (const auto& [name, reason] : nameless) {
+  const std::pair<const char*, const char*> refused[] = {{" ", "results. A worklist needs a name"},
+                                                         {"*Mine", "worklists of roles"},
+                                                         {"Mine", "another worklist \"Mine\""}};
+  for (const auto& [name, reason] : refused) {
     update = {};
     update.MyWorklistDef = WithNew(mine, name);
     EXPECT_THAT([&] { service.UpdateWorklistDef(update); },
