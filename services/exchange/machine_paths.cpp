@@ -46,7 +46,8 @@ void Map(DbClient& db, const std::string& machine, const std::string& path) {
                  machine, path});
   } catch (const FirebirdError& refusal) {
     if (!refusal.Has(firebird_status::kForeignKey)) throw;
-    throw EDeletedMeanwhile("Another User has deleted " + machine);
+    throw EDeletedMeanwhile("Another User has deleted " +
+                            (FindMachine(db, machine) ? path : machine));
   }
 }
 
