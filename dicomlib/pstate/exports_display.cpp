@@ -60,9 +60,10 @@ LookupTable make_table(std::uint16_t entries, std::uint16_t first_mapped, std::u
   return table;
 }
 
+// Callers read as many entries as they are told: a damaged table that has fewer counts as none.
 void give_table(const LookupTable* table, std::uint16_t& entries, std::uint16_t& first_mapped,
                 std::uint16_t& bits, const std::uint16_t*& data) {
-  const bool usable = table && table->usable();
+  const bool usable = table && !table->unpacked().empty();
   entries = usable ? table->descriptor[0] : 0;
   first_mapped = usable ? table->descriptor[1] : 0;
   bits = usable ? table->descriptor[2] : 0;

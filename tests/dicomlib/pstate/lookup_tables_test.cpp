@@ -40,6 +40,20 @@ TEST(LookupTable, IsStoredWhateverItsLength) {
   }
 }
 
+// Its reader would go on beyond its end.
+TEST(LookupTable, IsNotHandedOutWithFewerEntriesThanItTells) {
+  const ObjectOwner image = make_image("1.2.3.1"), object(DCMNewDDO());
+  LookupTable{{3, 0, 12}, "", {100, 200}}.write(new_item(dataset_of(image), DCM_VOILUTSequence));
+  const PresentationStateOwner state = make_state(image, object);
+  ASSERT_TRUE(TPresentationState_attachImage(state.get(), image.get(), 1));
+  ASSERT_TRUE(TPresentationState_haveActiveVOILUT(state.get()));
+  uint16_t entries = 9, first_mapped = 0, bits = 0;
+  const uint16_t* data = nullptr;
+  EXPECT_TRUE(TPresentationState_getVOILUT(state.get(), &entries, &first_mapped, &bits, &data));
+  EXPECT_EQ(entries, 0);
+  EXPECT_EQ(data, nullptr);
+}
+
 TEST(PresentationLUT, IsReadFromWhatThereIs) {
   using Type = DVPSPresentationLUT::Type;
   const LookupTable falling{{3, 0, 16}, "", {300, 200, 100}};
