@@ -1,6 +1,7 @@
 // Sends studies and objects to stations, users, machines and the archive: it queues them for those
 // who do it.
 
+#include <algorithm>
 #include <optional>
 #include <set>
 #include <string>
@@ -58,6 +59,10 @@ class TStudyTransmitService : public TZRSecureRemoteADODataModule, public IStudy
       }
     }
     QueueAll(destination, items);
+    const auto has_files = [&](const Item& item) { return HasFiles(item.study); };
+    if (destination.kind == kStation && std::ranges::none_of(items, has_files)) {
+      throw EROException("The study has no images yet that could be sent.");
+    }
   }
 
   void SendSeriesObject(int DestinationKind, const std::string& DestinationName,
@@ -139,6 +144,14 @@ class TStudyTransmitService : public TZRSecureRemoteADODataModule, public IStudy
 
   std::optional<std::string> FindMachine(const std::string& name) {
     return Value<std::string>(*this, {kMachineSql, name, name});
+  }
+
+  bool HasFiles(const std::string& study_uid) {
+    return Value<int>(*this, {"SELECT FIRST 1 1 FROM GENERALSERIES G"
+                              " JOIN SERIESOBJECTS O ON O.SERIESINSTANCEUID = G.SERIESINSTANCEUID"
+                              " WHERE G.STUDYINSTANCEUID = ? AND O.FILEEXISTS = 'Y'",
+                              study_uid})
+        .has_value();
   }
 
   int UserID(const std::string& name) {

@@ -95,6 +95,9 @@ TEST_F(SendingTest, WhatComesWhileAStudyIsSentIsSentToo) {
               ThrowsMessage<EROException>(HasSubstr("Unknown DestinationKind value 4")));
   EXPECT_THAT([&] { service.SendStudy(0, "Clinic", Uid(99), "", 5, false, false, 0); },
               ThrowsMessage<EROException>(HasSubstr("deleted or merged")));
+  AddStudy(2, "P1", {});
+  EXPECT_THAT([&] { service.SendStudy(0, "Clinic", Uid(2), "", 5, false, false, 0); },
+              ThrowsMessage<EROException>(HasSubstr("no images yet")));
   EXPECT_THAT([&] { service.SendSeries(0, "Nowhere", "1.1", "", 5); },
               ThrowsMessage<EROException>(HasSubstr("There is no station Nowhere")));
 
