@@ -123,11 +123,14 @@ END^
 -- own session only, so a statement that changes such a row for a session writes that into CHANGEDBYSESSION,
 -- which is empty again afterwards. A change that doesn't say whose it is is nobody's. Programs that record
 -- images write the session into LASTUPDATEUSERSESSIONGUID itself.
+-- What images and devices bring by themselves has 'STATION' there. It is nobody's, either, but forms that take
+-- it over aren't refused for it: USERVERSION and USERSESSIONGUID keep what the last other change was.
 CREATE OR ALTER FUNCTION SESSION_OF_CHANGE (
   CHANGEDBYSESSION VARCHAR(38), WRITTEN VARCHAR(38), STORED VARCHAR(38))
 RETURNS VARCHAR(38)
 AS
 BEGIN
+  IF (CHANGEDBYSESSION = 'STATION') THEN RETURN NULL;
   RETURN NULLIF(COALESCE(CHANGEDBYSESSION, IIF(WRITTEN IS DISTINCT FROM STORED, WRITTEN, NULL)), '');
 END^
 

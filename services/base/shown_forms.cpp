@@ -12,6 +12,7 @@
 #include "contract/tessarondelrodltypes.h"
 #include "foundation/text.h"
 #include "platform/vcl_types.h"
+#include "services/base/rows.h"
 #include "services/base/same_record.h"
 
 namespace station {
@@ -38,6 +39,34 @@ const T& In(const Record& record, const Member& member) {
   return *static_cast<const T*>(member.In(&record));
 }
 
+// Returns where the text has these as whole lines: "Pain" isn't what "No pain" says.
+std::size_t FindLines(const std::string& text, const std::string& lines) {
+  const auto ends_line = [&](std::size_t at) {
+    return at == text.size() || text[at] == '\r' || text[at] == '\n';
+  };
+  std::size_t begin = text.find(lines);
+  while (begin != text.npos &&
+         ((begin > 0 && text[begin - 1] != '\n') || !ends_line(begin + lines.size()))) {
+    begin = text.find(lines, begin + 1);
+  }
+  return begin;
+}
+
+// Returns false where two have written something else each, which leaves the form's text. Front
+// ends may leave out the line end after a note, and others may have added lines to it.
+bool MergeText(std::string& form, const std::string& shown, const std::string& stored) {
+  const std::string before = Trim(shown);
+  if (Trim(stored) == before) return true;
+  if (Trim(form) == before) {
+    form = stored;
+    return true;
+  }
+  const std::size_t place = before.empty() ? stored.npos : FindLines(stored, before);
+  if (place == stored.npos) return false;
+  form = std::string(stored).replace(place, before.size(), form);
+  return true;
+}
+
 // What tells which record of a list it is.
 struct Identity {
   const Member* key;                  // without one, there is only one such record
@@ -58,11 +87,20 @@ const Identity* FindIdentity(const Record& form, const Member& member) {
                                          {its_type.Find("FirstName"), its_type.Find("MiddleName"),
                                           its_type.Find(prefix), its_type.Find(suffix)}}};
   };
+  using Procedure = TProcAndStudyDetailSummaryInfo;  // may be there for either side
+  const std::pair procedure{
+      &Procedure::Type,
+      Identity{Procedure::Type.Find("InternalProcCodeID"),
+               nullptr,
+               {Procedure::Type.Find("Modifier1"), Procedure::Type.Find("Modifier2"),
+                Procedure::Type.Find("Modifier3"), Procedure::Type.Find("Modifier4")}}};
   static const std::map<const RecordType*, Identity> all{
       by(TVisibilitySpecifier::Type, "", ""),
       by_name(TName::Type, "NamePrefix", "NameSuffix"),
       by_name(TRISPhysicianSummaryInfo::Type, "Prefix", "Suffix"),
       by(TPatientVisitInfo::Type, "", "InternalVisitID"),
+      by(TDiagCodeInfo::Type, "", "InternalDiagCodeID"),
+      procedure,
       by(TDepartmentInfo::Type, "DepartmentName", "InternalDepartmentID"),
       by(TRoomInfo::Type, "Room", "InternalRoomID"),
       by(TUserFacilityInfo::Type, "", "InternalFacilityID"),
@@ -123,6 +161,11 @@ void MergeLists(const Identity& identity, bool is_limit, const Records& shown,
 void Merge(Record& form, const Record& shown, const Record& stored, const Member& member) {
   if (IsSameMember(form, shown, member)) return CopyMember(stored, form, member);
   if (IsSameMember(stored, shown, member)) return;
+  if (member.kind == ValueKind::Text) {
+    MergeText(In<std::string>(form, member), In<std::string>(shown, member),
+              In<std::string>(stored, member));
+    return;
+  }
   if (member.kind == ValueKind::TextList) {
     using Texts = Values<std::string>;
     return MergeEntries(
@@ -388,6 +431,21 @@ ShownForms::Id ShownForms::IdOf(const std::string& session, const Record& record
             : number(*version_);
   }
   return {session, number(key_), version};
+}
+
+bool IsChangedByImages(DbClient& db, SqlName table, SqlName key, int id, int known_version,
+                       const std::string& session) {
+  return Value<int>(db,
+                    {"SELECT 1 FROM %s WHERE %s = ? AND (USERVERSION <= ? OR USERSESSIONGUID = ?)",
+                     table, key, id, known_version, session})
+      .has_value();
+}
+
+std::string MergeNotes(std::string form, const std::string& shown, const std::string& stored) {
+  if (MergeText(form, shown, stored)) return form;
+  const bool is_known = Trim(form).empty() || FindLines(stored, Trim(form)) != stored.npos;
+  if (is_known) return stored;
+  return Trim(stored).empty() ? form : stored + "\r\n" + form;
 }
 
 void ShownLists::Note(const std::string& session, const RecordList& list) {

@@ -12,6 +12,7 @@
 #include <tuple>
 #include <vector>
 
+#include "data/access/sql.h"
 #include "platform/lock.h"
 #include "platform/rpc/record_type.h"
 
@@ -103,6 +104,14 @@ class ShownForms {
   std::map<Id, Shown> shown_ GUARDED_BY(mutex_);
   std::list<const Id*> turns_ GUARDED_BY(mutex_);  // the oldest first
 };
+
+// Whether nobody but the session and arriving images has changed a row since the version that the
+// session knows. A form that the station remembers can take over what images have brought.
+bool IsChangedByImages(DbClient& db, SqlName table, SqlName key, int id, int known_version,
+                       const std::string& session);
+
+// What a form's notes are once images have brought some, too: those of both where both are new.
+std::string MergeNotes(std::string form, const std::string& shown, const std::string& stored);
 
 // The same for a list that is saved as a whole: what others have added to it since the session has
 // read it stays, and what they have taken out of it doesn't come back.

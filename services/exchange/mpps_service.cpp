@@ -91,7 +91,7 @@ class TMPPSService : public TZRSecureRemoteADODataModule, public IMPPSService {
                 "UPDATE PATIENTSTUDY SET STATUSORDER = :STATUS, EXPECTEDSTATUSORDER ="
                 " IIF(STATUSORDER > :TRANSMITTING, STATUSORDER, EXPECTEDSTATUSORDER),"
                 " STUDYDATETIME = COALESCE(:STARTED, STUDYDATETIME),"
-                " UTCOFFSET = COALESCE(:UTCOFFSET, UTCOFFSET)"
+                " UTCOFFSET = COALESCE(:UTCOFFSET, UTCOFFSET), CHANGEDBYSESSION = 'STATION'"
                 " WHERE STUDYINSTANCEUID = :STUDY",
                 {{"STATUS", Configuration().System().ExamInProgressStatusValue.GetValue()},
                  {"TRANSMITTING", TransmittingStatus()},
@@ -302,10 +302,10 @@ class TMPPSService : public TZRSecureRemoteADODataModule, public IMPPSService {
 
   // Of a study that has not come as far as `below`.
   void SetStatus(const std::string& study, int status, int below) {
-    const auto changed =
-        Execute(*this, {"UPDATE PATIENTSTUDY SET STATUSORDER = ?, LASTUPDATEUSER = 'SYSTEM'"
-                        " WHERE STUDYINSTANCEUID = ? AND STATUSORDER < ?",
-                        status, study, below});
+    const auto changed = Execute(
+        *this, {"UPDATE PATIENTSTUDY SET STATUSORDER = ?, LASTUPDATEUSER = 'SYSTEM',"
+                " CHANGEDBYSESSION = 'STATION' WHERE STUDYINSTANCEUID = ? AND STATUSORDER < ?",
+                status, study, below});
     if (changed == 0) return;
     Execute(*this,
             "EXECUTE PROCEDURE LOGSIMPLESTUDYACCESS(:STUDY, 'SYSTEM',"

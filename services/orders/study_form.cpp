@@ -6,6 +6,8 @@
 #include <utility>
 
 #include "data/access/or_null.h"
+#include "foundation/config/config_main.h"
+#include "foundation/config/system_settings.h"
 #include "foundation/dates.h"
 #include "foundation/text.h"
 #include "foundation/utc_offset.h"
@@ -304,22 +306,13 @@ void SettleUTCOffset(DbClient& db, Study& study, int read) {
   }
 }
 
+constexpr std::string Study::*kNotes[] = {&Study::Comments, &Study::ClinicalNotes,
+                                          &Study::SuspectedDiagnosis, &Study::Symptom};
+
 // The study's images have arrived while the form was filled in, so the user hasn't seen what they
 // tell. When they were made counts, not when that was planned.
 void AddArrived(DbClient& db, Study& study, const Study& arrived) {
-  static constexpr std::string Study::*kNotes[] = {&Study::Comments, &Study::ClinicalNotes,
-                                                   &Study::SuspectedDiagnosis, &Study::Symptom};
-  for (const auto note : kNotes) {
-    const std::string& known = arrived.*note;
-    // "Pain" isn't what "No pain" says, so only whole lines are the same.
-    const std::string& entered = study.*note;
-    const std::string lines = "\n" + known + "\r";
-    if (Trim(entered).empty() || lines.find("\n" + entered + "\r") != std::string::npos) {
-      study.*note = known;
-    } else if (!known.empty()) {
-      study.*note = known + "\r\n" + study.*note;
-    }
-  }
+  for (const auto note : kNotes) study.*note = MergeNotes(study.*note, "", arrived.*note);
   for (const auto text : kToldByImages) {
     if (Trim(study.*text).empty()) study.*text = arrived.*text;
   }
@@ -332,6 +325,35 @@ void AddArrived(DbClient& db, Study& study, const Study& arrived) {
   if (arrived.StudyDateTime > 0 && (was_made || study.StudyDateTime <= 0)) {
     study.StudyDateTime = arrived.StudyDateTime;
   }
+}
+
+// The same for the form of a study that was there before, where its user has changed what they
+// tell. `study` is the form with all else that they have brought.
+void KeepArrived(const Study& form, const Study& shown, const Study& arrived, Study& study) {
+  for (const auto note : kNotes) {
+    study.*note = MergeNotes(form.*note, shown.*note, arrived.*note);
+  }
+  if (!IsSameTime(arrived.StudyDateTime, shown.StudyDateTime)) {
+    study.StudyDateTime = arrived.StudyDateTime;
+    study.UTCOffset = arrived.UTCOffset;
+  }
+  // It is no longer on its way to be made.
+  if (arrived.StatusOrder != shown.StatusOrder &&
+      study.StatusOrder <= Configuration().System().ReadyForScanStatusValue.GetValue()) {
+    study.StatusOrder = std::max(study.StatusOrder, arrived.StatusOrder);
+  }
+}
+
+// A study that had no visit has got one since the form was read, which isn't meant to take it away.
+void KeepVisit(const TPatientVisitInfo& shown, const TPatientVisitInfo& stored,
+               TPatientVisitInfo& visit) {
+  if (shown.InternalVisitID > 0 || stored.InternalVisitID < 1 || visit.InternalVisitID > 0 ||
+      !Trim(visit.VisitNumber).empty()) {
+    return;
+  }
+  const TPatientVisitInfo entered = visit;
+  visit = stored;
+  Complete(visit, entered);
 }
 
 void SaveProcedures(DbClient& db, const Study& study, bool beside_others) {
@@ -553,7 +575,11 @@ void SaveStudyForm(DbClient& db, TPatientStudyInfo& study, const StudyFormParts&
         db, {"SELECT INTERNALPATIENTID FROM PATIENTSTUDY WHERE INTERNALSTUDYID = ?", key});
     if (patient) KeepPatient(db, *patient);
     LockStudies(db, WithGroupedStudies(db, {key}));
-    if (!has_arrived &&
+    const RecordPointer shown = study_forms.Find(editor.session_guid, study);
+    const bool has_got_images =
+        shown.Get() && IsChangedByImages(db, "PATIENTSTUDY", "INTERNALSTUDYID", key,
+                                         study.StudyVersion, editor.session_guid);
+    if (!has_arrived && !has_got_images &&
         !IsStudyUnchanged(db, key, study.StudyVersion, editor.session_guid, result)) {
       return;
     }
@@ -561,13 +587,17 @@ void SaveStudyForm(DbClient& db, TPatientStudyInfo& study, const StudyFormParts&
     MarkMissing(stored);
     const std::string department = stored.DepartmentName;
     ReadDepartment(db, stored);
-    if (const RecordPointer shown = study_forms.Find(editor.session_guid, study); shown.Get()) {
+    if (shown.Get()) {
       const Study form = study;
+      const Study& known = static_cast<const Study&>(*shown.Get());
       const bool is_older = study.StudyVersion < stored.StudyVersion;
       if (is_older) {
-        study_forms.Update(editor.session_guid, study, ReadStudyForm(db, stored.StudyInstanceUID));
+        const Study now = ReadStudyForm(db, stored.StudyInstanceUID);
+        study_forms.Update(editor.session_guid, study, now);
+        KeepVisit(*known.PatientVisitInfo, *now.PatientVisitInfo, *study.PatientVisitInfo);
+        if (has_got_images) KeepArrived(form, known, now, study);
       }
-      SettleDepartment(db, form, static_cast<const Study&>(*shown.Get()), study);
+      SettleDepartment(db, form, known, study);
       if (const auto unchanged = is_older ? ReadUnchanged(db, study, parts) : std::nullopt) {
         study = *unchanged;
         return;

@@ -44,7 +44,8 @@ void NoteSentStudyForm(const std::string& session_guid, TPatientStudyInfo study,
 
 // Saves the form, unless it comes back as it was read, and updates it to what is stored now.
 // Status, priority and reader change in all studies of the group. Refuses, in `result`, if another
-// session has changed or deleted the study since the form was read. Call it in a ChangeScope.
+// session has changed or deleted the study since the form was read. What only images have changed
+// the form takes over. Call it in a ChangeScope.
 void SaveStudyForm(DbClient& db, TPatientStudyInfo& study, const StudyFormParts& parts,
                    const StudyEditor& editor, TDBPostResultInfo& result);
 

@@ -133,10 +133,19 @@ int ImportStep::StoredKey(int folder) const {
 
 void ImportStep::Post(DbRow& row) {
   if (!row.IsModified()) return;
-  const std::string& session = arrival_.options.session_guid;
   row.Set("LASTUPDATEUSER", arrival_.user_name);
-  row.Set("CHANGEDBYSESSION", OrNull(session));
+  row.Set("CHANGEDBYSESSION", Changer());
   row.Post();
+}
+
+DbValue ImportStep::Changer() const {
+  const ImportOptions& options = arrival_.options;
+  // What receives images for the station may have logged in as a user.
+  const bool is_sent = arrival_.station.AETitle.empty()
+                           ? options.session_guid.empty() && options.save_user.empty()
+                           : !arrival_.station.IsStandIn;
+  const bool is_users = options.is_from_reader || options.process_all;
+  return is_sent && !is_users ? DbValue("STATION") : OrNull(options.session_guid);
 }
 
 int StudyUTCOffset(const DbRow& study) {

@@ -90,6 +90,8 @@ class ImportStep {
 
   // Writes the row with the name of the user who changed it.
   void Post(DbRow& row);
+  // For CHANGEDBYSESSION: 'STATION' where the object came by itself.
+  DbValue Changer() const;
 
   Arrival& arrival_;
   const FoundRows& found_;

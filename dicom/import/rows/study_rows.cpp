@@ -4,7 +4,6 @@
 #include <charconv>
 #include <utility>
 
-#include "data/access/or_null.h"
 #include "data/access/priority_model.h"
 #include "data/dicomtypes/dicom_codes.h"
 #include "data/dicomtypes/dicom_dates.h"
@@ -27,8 +26,7 @@ constexpr const char* kMadeWithItSql = R"(
   UPDATE PATIENTSTUDY
      SET STATUSORDER = :COMPLETE, STUDYDATETIME = COALESCE(STUDYDATETIME, :MADE),
          UTCOFFSET = IIF(STUDYDATETIME IS NULL OR UTCOFFSET IS NULL, :UTCOFFSET, UTCOFFSET),
-         LASTUPDATEUSER = :USERNAME,
-         LASTUPDATEUSERSESSIONGUID = NULL
+         LASTUPDATEUSER = :USERNAME, CHANGEDBYSESSION = :SESSION
    WHERE INTERNALPATIENTID = :PATIENT AND UPPER(ACCESSIONNUMBER) = :NUMBER
      AND INTERNALSTUDYID <> :STUDY
      AND WAS_ENTERED(INTERNALSTUDYID) AND STATUSORDER <= :READY AND STATUSORDER <> :CANCELLED)";
@@ -544,12 +542,11 @@ bool StudyStep::IsOnlyCompleted() const {
 // Forms that are open don't know its new people and codes, nor do objects that were read before.
 // Users' changes take the study before its people, too: in another order both would wait.
 void StudyStep::MarkAsChanged() {
-  const std::string& session = arrival_.options.session_guid;
   DbStatement(connection_,
               "UPDATE PATIENTSTUDY SET LASTUPDATEUSER = :USERNAME, CHANGEDBYSESSION = :SESSION"
               " WHERE INTERNALSTUDYID = :STUDY")
       .Execute({{"USERNAME", arrival_.user_name},
-                {"SESSION", OrNull(session)},
+                {"SESSION", Changer()},
                 {"STUDY", result_.internal_study_id}});
 }
 
@@ -568,6 +565,7 @@ void StudyStep::CompleteOtherExams() {
                       {"MADE", made},
                       {"UTCOFFSET", StudyUTCOffset(row_)},
                       {"USERNAME", arrival_.user_name},
+                      {"SESSION", Changer()},
                       {"PATIENT", row_.AsInteger("INTERNALPATIENTID")},
                       {"NUMBER", request.AccessionNumber()},
                       {"STUDY", result_.internal_study_id},

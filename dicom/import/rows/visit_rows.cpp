@@ -2,7 +2,6 @@
 
 #include <cmath>
 
-#include "data/access/or_null.h"
 #include "dicom/import/emptied_columns.h"
 #include "dicom/import/rows/columns.h"
 #include "dicom/import/rows/import_step.h"
@@ -50,7 +49,7 @@ class VisitStep : public ImportStep {
     ExchangeNumber(*row, "HEIGHT", object_.PatientAttribute.PatientsSize, precedence);
     ExchangeNumber(*row, "WEIGHT", object_.PatientAttribute.PatientsWeight, precedence);
     if (row->IsStored() && row->IsModified()) {  // the visit's studies tell who has changed it
-      row->Set("CHANGEDBYSESSION", OrNull(arrival_.options.session_guid));
+      row->Set("CHANGEDBYSESSION", Changer());
     }
     row->Post();
     return row;

@@ -374,10 +374,10 @@ TEST_F(StudyFormTest, AFormLeftOpenUndoesNothingThatHappenedMeanwhile) {
       {"nothing", [] {}, 0},
       {"the same desk has changed it", [&] { weigh(admin_, 71); }, 0},
       {"another desk has weighed the patient", [&] { weigh(other_desk, 72); }, 24},
-      {"images have brought another weight", [] { Execute("UPDATE PATIENTVISIT SET WEIGHT = 73"); },
-       24},
+      {"images have brought another weight",
+       [] { Execute("UPDATE PATIENTVISIT SET WEIGHT = 73, CHANGEDBYSESSION = 'STATION'"); }, 0},
       {"the last image has come",
-       [] { Execute("EXECUTE PROCEDURE SET_STUDYSTATUS_RECEIVECOMPLETE(-1, '1.2.1', NULL)"); }, 24},
+       [] { Execute("EXECUTE PROCEDURE SET_STUDYSTATUS_RECEIVECOMPLETE(-1, '1.2.1', NULL)"); }, 0},
       {"the report was signed", [] { Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 200"); }, 24},
   };
   for (const auto& c : cases) {
