@@ -168,8 +168,8 @@ std::string DataSnapModule::DirectCDS_ApplyUpdates(std::vector<ProviderDelta>& d
   try {
     ChangeBesideOthers([&] {
       results = deltas;
-      for (auto& [provider, delta] : results) {
-        if (!delta) continue;
+      const auto apply = [&](ProviderDelta* changed) {
+        auto& [provider, delta] = *changed;
         try {
           settings_changed |= ConcernsSettings(*delta, provider);
           delta = ProviderOf(*delta, provider).ApplyUpdates(*delta, 0);
@@ -178,9 +178,17 @@ std::string DataSnapModule::DirectCDS_ApplyUpdates(std::vector<ProviderDelta>& d
           if (refusal && MayPass(*refusal)) throw;
           delta->refusals = {{0, failure.what()}};
         }
-        if (!delta->refusals.empty() && !ignore_errors) {
-          throw std::runtime_error(delta->refusals.front().message);
-        }
+        return delta->refusals.empty();
+      };
+      std::vector<ProviderDelta*> left;
+      for (ProviderDelta& result : results) {
+        if (result.Delta) left.push_back(&result);
+      }
+      // Rows may name some of a list behind theirs, as a study does with its new visit.
+      while (std::erase_if(left, apply) > 0) {
+      }
+      if (!left.empty() && !ignore_errors) {
+        throw std::runtime_error(left.front()->Delta->refusals.front().message);
       }
     });
   } catch (const std::exception& failure) {

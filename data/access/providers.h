@@ -68,8 +68,8 @@ struct IZRInternalDataSnapModule {
   virtual RowSet DirectAS_ApplyUpdates(const std::string& provider, const RowSet& delta,
                                        int max_errors) = 0;
   // Writes the changes of several providers in one transaction, all of a provider's or none of
-  // them. Returns an empty text and the deltas as above, or the reason why nothing was written. The
-  // first failure ends the call, unless `ignore_errors` is set.
+  // them. Returns an empty text and the deltas as above, or the reason why nothing was written. One
+  // refused provider is such a reason, unless `ignore_errors` is set.
   virtual std::string DirectCDS_ApplyUpdates(std::vector<ProviderDelta>& deltas,
                                              bool ignore_errors) = 0;
 

@@ -187,6 +187,25 @@ TEST_F(ServiceTest, ProgramsThatRecordAnExamInOneTransactionDontBlockEachOther) 
   EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYTODIAGNOSISMAP"), 4);
 }
 
+TEST_F(ServiceTest, AProgramMayRecordAStudyBeforeItsNewVisit) {
+  TZRCDSModule module(LogIn("admin"), "DBUpdateProviderService");
+  TZRClientDataSet patients(&module, "PatientProvider"), studies(&module, "StudyProvider"),
+      visits(&module, "PatientVisitProvider");
+  const std::pair<TZRClientDataSet*, Row> rows[] = {
+      {&patients, {{"PATIENTID", "P1"}, {"INTERNALPATIENTID", 7}}},
+      {&studies, {{"STUDYINSTANCEUID", "1.2"}, {"PATIENTID", "P1"}, {"INTERNALVISITID", 8}}},
+      {&visits, {{"INTERNALVISITID", 8}, {"INTERNALPATIENTID", 7}, {"VISITNUMBER", "V1"}}}};
+  for (const auto& [list, row] : rows) {
+    list->Open();
+    list->Append();
+    for (const auto& [column, value] : row) list->Set(column, value);
+  }
+  module.ApplyMultipleUpdates({&patients, &studies, &visits});
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY S JOIN PATIENTVISIT V"
+                   " ON V.INTERNALVISITID = S.INTERNALVISITID WHERE V.VISITNUMBER = 'V1'"),
+            1);
+}
+
 // What one program replaces while others record it, is replaced as a whole.
 TEST_F(ServiceTest, ProgramsThatReplaceTheCodesOfAnExamLeaveOneOfTheirLists) {
   constexpr int kPrograms = 8;
