@@ -8,6 +8,7 @@
 #include "dicom/import/former_patient.h"
 #include "dicom/import/parent_info.h"
 #include "dicom/import/rows/columns.h"
+#include "dicom/import/station_time.h"
 #include "foundation/log.h"
 #include "foundation/text.h"
 #include "host/startup.h"
@@ -185,6 +186,7 @@ int ApplyParentInfo(const ParentInfo& info, TZRDicomObject& object) {
   auto& instance = object.SeriesObjectAttribute;
   const std::string own_text = instance.UTCOffset();
   const std::optional<int> own_offset = TryGetTimeBias(own_text);
+  const bool tells_when_made = IsTimeOfMaking(TimeOfRevision(instance), object);
   const auto source =
       std::make_shared<DicomFile>(DCMGetBuffer(info.Object.data(), info.Object.size()));
   TZRPatientAttribute present_patient(source);
@@ -216,6 +218,8 @@ int ApplyParentInfo(const ParentInfo& info, TZRDicomObject& object) {
     instance.UTCOffset = own_text;
     MoveTimes(source, study_offset, *own_offset, object);
   }
+  // The last correction may be from before the object was stored.
+  if (!tells_when_made && IsTimeOfMaking(TimeOfRevision(instance), object)) TellWhenStored(object);
   return study_offset;
 }
 

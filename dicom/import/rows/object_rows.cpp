@@ -18,7 +18,6 @@ namespace station {
 namespace {
 
 constexpr int kMixedPlanes = 4;  // as the type of an image plane
-constexpr DcmTagKey kInstanceCoercionDateTime{0x0008, 0x0015};
 
 // Exactly, also where a newer version lies only a little beside the old one: 1 % of a position can
 // be millimeters.
@@ -67,8 +66,7 @@ class InstanceStep : public ImportStep {
   void ProcessImageInfo();
   void ProcessFrames();
   void TellObject();
-  bool TellsWhenMade() const;
-  void TellWhenStored();
+  void MarkTimeOfStoring();
 
   const int study_offset_;
   DbRow row_;
@@ -88,7 +86,7 @@ void InstanceStep::Write() {
   result_.sop_instance_uid = row_.AsString("SOPINSTANCEUID");
   ProcessFrames();
   TellObject();
-  if (!arrival_.made.here) TellWhenStored();
+  if (!arrival_.made.here) MarkTimeOfStoring();
 }
 
 DbRow InstanceStep::FindRow(const DbRow& study, const DbRow& series) const {
@@ -141,24 +139,11 @@ void InstanceStep::TellObject() {
 }
 
 // An object that doesn't tell when it was made gets the time at which it is stored or changed here.
-// Other stations and discs must not take that for the time of the image.
-void InstanceStep::TellWhenStored() {
+void InstanceStep::MarkTimeOfStoring() {
   TDicomInfo& dataset = object_.DicomInfo();
   if (dataset.TagExists(kInstanceCoercionDateTime)) return;
   changes_.OnUndo([&dataset] { dataset.RemoveTag(kInstanceCoercionDateTime); });
-  const auto& attribute = object_.SeriesObjectAttribute;
-  dataset.SetTagStr(
-      kInstanceCoercionDateTime,
-      attribute.InstanceCreationDate() + attribute.InstanceCreationTime() + attribute.UTCOffset());
-}
-
-bool InstanceStep::TellsWhenMade() const {
-  if (!arrival_.made.here) return false;
-  const int offset = GetTimeBiasInt(object_.SeriesObjectAttribute.UTCOffset());
-  const auto stored =
-      ConvertDicomDTToDateTime(object_.DicomInfo().GetTagStr(kInstanceCoercionDateTime), offset);
-  return !stored ||
-         IsNewer(LocalTimeFromUTC(ConvertTimeToUTC(offset, *stored)), *arrival_.made.here);
+  TellWhenStored(object_);
 }
 
 bool InstanceStep::IsNewerThanFile() const {
@@ -206,7 +191,7 @@ void InstanceStep::ProcessStoredFile() {
 
 void InstanceStep::ProcessImageInfo() {
   auto& attribute = object_.SeriesObjectAttribute;
-  if (attribute.AcquisitionDateTime().empty() && TellsWhenMade() &&
+  if (attribute.AcquisitionDateTime().empty() && IsTimeOfMaking(arrival_.made.here, object_) &&
       (attribute.ContentDate().empty() || attribute.ContentTime().empty())) {
     changes_.Set(attribute.ContentDate, arrival_.made.date);
     changes_.Set(attribute.ContentTime, arrival_.made.time);

@@ -6,6 +6,7 @@
 #include "dcmtk/dcmdata/dcvrobow.h"
 #include "dicom/import/former_patient.h"
 #include "dicom/import/import_manager.h"
+#include "dicom/import/station_time.h"
 #include "dicom/parent_info_object.h"
 #include "tests/dicom/import/import_station.h"
 
@@ -529,6 +530,25 @@ TEST(ParentInfo, ComesInTheTimeZoneOfTheObject) {
     EXPECT_EQ(image->SeriesObjectAttribute.InstanceCreationTime(), c.series_time) << c.offset;
     EXPECT_EQ(image->SeriesObjectAttribute.AcquisitionTime(), "230500");
     EXPECT_EQ(image->SeriesObjectAttribute.UTCOffset(), c.kept_offset);
+  }
+}
+
+// The next station or a disc would show an image of years ago as made today.
+TEST(ParentInfo, IsNoTimeForAnImageThatTellsNone) {
+  const auto corrected = CreateEmptyDicomObject(TZRDicomParentInfo::kSOPClassUID);
+  corrected->SeriesObjectAttribute.UTCOffset = "+0300";
+  corrected->SeriesObjectAttribute.InstanceCreationDate = "20240202";
+  corrected->SeriesObjectAttribute.InstanceCreationTime = "010000";
+  const ParentInfo info{corrected->ToBytes()};
+  for (const bool tells_when_made : {true, false}) {
+    const auto image = CTImage().Make();
+    auto& instance = image->SeriesObjectAttribute;
+    instance.UTCOffset = "+0100";
+    instance.InstanceCreationDate = "20240203";  // after the last correction
+    instance.InstanceCreationTime = "010000";
+    if (!tells_when_made) TellWhenStored(*image);
+    ApplyParentInfo(info, *image);
+    EXPECT_EQ(IsTimeOfMaking(TimeOfRevision(instance), *image), tells_when_made);
   }
 }
 
