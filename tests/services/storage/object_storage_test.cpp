@@ -2371,6 +2371,9 @@ TEST_F(ObjectStorageTest, SeriesTellWhereTheyLieAndWhatWasCorrected) {
             0);
   EXPECT_THAT(records.FindInfoForSeries("1.9"), IsEmpty());
   EXPECT_THROW(records.FindChildSeriesForStudies({}), EROException);
+  Execute("INSERT INTO STUDYUIDHISTORY (INTERNALSTUDYID, STUDYINSTANCEUID) VALUES (1, '9.9')");
+  EXPECT_THAT(records.FindChildSeriesForStudies({ct_.StudyInstanceUID, "9.9"}), SizeIs(1))
+      << "merged since";
 
   const auto corrections =
       CoInformaticsMgmtService(admin_).GetParentInfoObjects(ct_.StudyInstanceUID, 0);
