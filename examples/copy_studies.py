@@ -1,5 +1,5 @@
 #!/usr/bin/env python3
-"""Copies studies out of the station: writes their DICOM files into a new folder.
+"""Copies studies for a patient's disc: writes their images and signed reports into a new folder.
 
     copy_studies.py LIBRARY DATABASE FOLDER STUDY…
 
@@ -9,7 +9,11 @@ STATION_PASSWORD.
 import pathlib
 import sys
 
+from lists import read_list
 from station import Fault, Station
+
+# Drafts, dictations and letters between colleagues stay here.
+OPTIONS = {"BURNIMAGES": "Y", "BURNPRESENTATIONSTATES": "Y", "BURNSIGNEDDIAGSR": "Y"}
 
 
 def read_object(station, session, modality, uid):
@@ -23,17 +27,15 @@ def read_object(station, session, modality, uid):
 
 
 def copy_study(station, session, study, folder):
-    described = station.call(session, "ObjectStorageService", "GetStudyDescription",
-                             StudyInstanceUID=study, UserName="admin")["Result"]
-    objects = {item["SOPInstanceUID"]: series["Modality"]
-               for series in described["SeriesList"] or []
-               for part in series["SubSeriesList"] or [] for item in part["SeriesObjectList"] or []}
+    objects = read_list(station, session, "QuennicProviderService", "CDStreamerStudyProvider",
+                        INPUTSTUDYUID=study, **OPTIONS)
     if not objects:
-        raise Fault(f"The station has nothing of {study}")
-    for uid, modality in objects.items():
+        raise Fault(f"The station has no image or signed report of {study}")
+    for item in objects:
+        uid = item["SOPINSTANCEUID"]
         # Identifiers come from whoever made the object: one with a path must not lead elsewhere.
         file = folder / pathlib.Path(uid + ".dcm").name
-        file.write_bytes(read_object(station, session, modality, uid))
+        file.write_bytes(read_object(station, session, item["MODALITY"], uid))
     print(f"{study}: {len(objects)} files")
 
 

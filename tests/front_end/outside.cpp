@@ -11,6 +11,7 @@
 #include "gmock/gmock.h"
 #include "tests/front_end/run_program.h"
 #include "tests/support/ct_image.h"
+#include "tests/support/documents.h"
 #include "tests/support/temp_folder.h"
 #include "tests/support/test_database.h"
 
@@ -87,12 +88,14 @@ TEST_F(InstalledTest, TheExamplesShowAnImageInTheWindowAskedFor) {
   }
 }
 
-TEST_F(InstalledTest, CopiesForADiscSayWhatUsersHaveCorrected) {
+TEST_F(InstalledTest, CopiesForADiscSayWhatUsersHaveCorrectedAndSigned) {
 #ifdef __SANITIZE_ADDRESS__
   GTEST_SKIP() << "Programs without the sanitizers can't load libraries with them";
 #endif
   const TestDatabase database;
   const CTImage image;
+  std::filesystem::create_directories(folder_ / "disc");
+  MakeReport("1.2.3.9.1", QUENNIC_REPORT_COMPREHENSIVE)->SaveToFile(folder_ / "disc/draft.dcm");
   Import(image, database);
   {
     DbConnection connection({.login = database.Login()});
@@ -105,6 +108,7 @@ TEST_F(InstalledTest, CopiesForADiscSayWhatUsersHaveCorrected) {
   EXPECT_EQ(outcome.exit_code, 0) << outcome.output;
   EXPECT_THAT(ReadWholeFile(folder_ / "jane" / (image.SOPInstanceUID() + ".dcm")),
               HasSubstr("ROE^JANE"));
+  EXPECT_THAT(outcome.output, HasSubstr(": 1 files\n")) << "nobody has signed the report";
 }
 
 TEST_F(InstalledTest, PicturesOfAFrontEndSayWhoseTheyAre) {
