@@ -430,6 +430,42 @@ TEST_F(PatientMergeTest, NotesGoBackToWhoeverHadThem) {
   }
 }
 
+TEST_F(PatientMergeTest, AnInsuranceOfTodayIsKeptBesideAFormerOneWithItsNumber) {
+  const DbValue none, start("2021-01-01"), former_start("2020-01-01"), former_end("2020-12-31");
+  const struct {
+    const char* what;
+    std::array<DbValue, 2> old_period, new_period;
+    int coverages;
+  } cases[] = {{"renewed", {former_start, former_end}, {start, none}, 2},
+               {"merged the other way round", {start, none}, {former_start, former_end}, 2},
+               {"entered without dates", {former_start, former_end}, {none, none}, 2},
+               {"the same", {start, none}, {none, none}, 1},
+               {"the same, and ended", {none, former_end}, {none, former_end}, 1}};
+  for (const auto& test : cases) {
+    Execute("DELETE FROM PATIENTMODULE");
+    Execute("DELETE FROM INSURANCECOVERAGE");
+    for (const int patient : {701, 702}) {
+      const auto& [begin, end] = patient == 701 ? test.old_period : test.new_period;
+      AddPatient(patient == 701 ? "OLD" : "NEW", {{"INTERNALPATIENTID", patient}});
+      Insert("INSURANCECOVERAGE", {{"INTERNALCOVERAGEID", patient},
+                                   {"INTERNALPAYERID", 1},
+                                   {"INSUREDID", "17"},
+                                   {"EFFECTIVESTARTDATE", begin},
+                                   {"EFFECTIVEENDDATE", end},
+                                   {"COPAYAMOUNT", patient == 701 ? 20 : 0},
+                                   {"COPAYAMOUNTPERCENT", 0}});
+      Insert("PATIENTCOVERAGEMAP",
+             {{"INTERNALPATIENTID", patient}, {"INTERNALCOVERAGEID", patient}});
+    }
+    Merge("OLD", "NEW");
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTCOVERAGEMAP WHERE INTERNALPATIENTID = 702"),
+              test.coverages)
+        << test.what;
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM INSURANCECOVERAGE WHERE COPAYAMOUNT = 20"), 1)
+        << test.what;
+  }
+}
+
 // One patient was merged into a second one, who was merged into a third one then.
 TEST_F(PatientMergeTest, EachOfThreeWhoBecameOneGetsTheirOwnBack) {
   const DbValue born("1970-01-31");
