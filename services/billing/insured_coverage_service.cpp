@@ -150,13 +150,13 @@ class TInsuredCoverageInfoService : public TZRSecureRemoteADODataModule,
       TInsuredCoverageInfo coverage = InsuredCoverageInfoIn;
       const int key = coverage.InternalCoverageID;
       coverage.BirthDate = DayNumber(coverage.BirthDate);
-      coverage.DateOfInjuryLMP = DayNumber(coverage.DateOfInjuryLMP);  // corrected by the day
       KeepPatient(*this, InternalPatientID);  // whose form may change both, too
       CheckInsurer(*this, coverage.InsuranceCompanyID);
       const TInsuredCoverageInfo stored = Find(WithKey(key));
       TInsuredCoverageInfo leveled = coverage;
       UpdateLevel(SessionGUID(), leveled, stored);
       coverage_forms.Update(SessionGUID(), coverage, stored);
+      coverage.DateOfInjuryLMP = DayNumber(coverage.DateOfInjuryLMP);  // corrected by the day
       coverage.CoverageLevelID = leveled.CoverageLevelID;
       coverage.CoverageLevel = leveled.CoverageLevel;
       if (!Value<int>(*this, {"SELECT 1 FROM PATIENTCOVERAGEMAP"
