@@ -61,6 +61,7 @@ bool MergeText(std::string& form, const std::string& shown, const std::string& s
     form = stored;
     return true;
   }
+  if (FindLines(form, Trim(stored)) != form.npos) return true;  // both have written the same
   const std::size_t place = before.empty() ? stored.npos : FindLines(stored, before);
   if (place == stored.npos) return false;
   form = std::string(stored).replace(place, before.size(), form);

@@ -337,9 +337,11 @@ void KeepArrived(const Study& form, const Study& shown, const Study& arrived, St
     study.StudyDateTime = arrived.StudyDateTime;
     study.UTCOffset = arrived.UTCOffset;
   }
-  // It is no longer on its way to be made.
+  // As if they had come later: an exam that was begun or done is to be read then, too.
+  const TConfigSystem& system = Configuration().System();
   if (arrived.StatusOrder != shown.StatusOrder &&
-      study.StatusOrder <= Configuration().System().ReadyForScanStatusValue.GetValue()) {
+      study.StatusOrder <= system.TransmitionInProgressStatusValue.GetValue() &&
+      study.StatusOrder != system.ExamDisContinuedStatusValue.GetValue()) {
     study.StatusOrder = std::max(study.StatusOrder, arrived.StatusOrder);
   }
 }

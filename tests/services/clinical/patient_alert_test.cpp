@@ -108,6 +108,13 @@ TEST_F(PatientAlertTest, AnOlderFormKeepsWhatAColleagueHasCorrected) {
   EXPECT_EQ(stored_[0].Text, "Allergic to latex");
   EXPECT_EQ(stored_[0].EndDate, older.EndDate);
   EXPECT_THAT(stored_[0].RoleIDs, ElementsAre(1));
+
+  older = stored_[0];
+  newer = colleague.GetAlertsForPatient(7, 0);
+  newer[0].Text = older.Text = "Allergic to latex\r\nAnd to nuts";
+  ASSERT_EQ(colleague.SavePatientAlerts(newer, failed_, shown_).ErrorMessage, "");
+  ASSERT_EQ(Save({older}).ErrorMessage, "");
+  EXPECT_EQ(stored_[0].Text, older.Text) << "both have added the same";
 }
 
 // As a merge does at its end. It would fail over an alert that came in between.

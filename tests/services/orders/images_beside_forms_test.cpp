@@ -17,7 +17,7 @@ namespace {
 using Study = TPatientStudyInfo;
 using Patient = TPatientRegistrationInfo;
 
-constexpr int kArrived = 80, kDiscontinued = 110, kComplete = 120, kUpdated = 24;
+constexpr int kDone = 105, kDiscontinued = 110, kComplete = 120, kUpdated = 24;
 
 class ImagesBesideFormsTest : public StoringTest {
  protected:
@@ -94,7 +94,7 @@ TEST_F(ImagesBesideFormsTest, AnOrderKeepsWhatBothHaveTold) {
   Complete(1);
   form.Comments = "Call back";
   form.Priority = 3;
-  form.StatusOrder = kArrived;
+  form.StatusOrder = kDone;
   form.PatientVisitInfo->Weight = 70;
   form.DiagCodeList.Add().InternalDiagCodeID = 501;
   Study sent = form;
