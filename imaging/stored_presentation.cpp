@@ -26,7 +26,7 @@ void ReadArea(const quennic::DVPSDisplayedArea& area, Presentation& presentation
   }
   presentation.AspectRatio = PixelRatio(1, area.getPixelAspectRatio());
   ReadOrientation(area.orientation(), presentation);
-  presentation.RotationAngle += area.arbitraryRotation();
+  presentation.RotationAngle = area.degrees();
 }
 
 bool IsSame(const Float64Pair& a, const Float64Pair& b) {

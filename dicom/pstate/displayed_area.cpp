@@ -90,9 +90,8 @@ bool TurnFrom(const TZRPSDisplayedAreaInfo& before, quennic::TPresentationState&
   if (!state.getDisplayedAreaSelection()) return false;
   const int turn = degrees - before.RotationAngle;
   for (quennic::DVPSDisplayedArea& area : state.displayed_areas) {
-    const auto [quarter_turns, is_flipped] = area.orientation();
-    const int angle = quarter_turns * 90 + area.arbitraryRotation();
-    const Rotation rotation(angle + (is_flipped == before.HFlip ? turn : -turn));
+    const bool is_flipped = area.orientation().flip;
+    const Rotation rotation(area.degrees() + (is_flipped == before.HFlip ? turn : -turn));
     area.setRotation(rotation.QuarterTurns, rotation.Degrees);
     area.setFlip(is_flipped != (flip != before.HFlip));
   }
@@ -162,7 +161,7 @@ TZRPSDisplayedAreaInfo ReadDisplayedAreaInfo(quennic::TPresentationState& state,
                                                 static_cast<std::uint32_t>(frame + 1));
   TZRPSDisplayedAreaInfo info;
   const quennic::Orientation& turned = area ? area->orientation() : state.orientation();
-  info.RotationAngle = turned.quarter_turns * 90;
+  info.RotationAngle = area ? area->degrees() : turned.quarter_turns * 90;
   info.HFlip = turned.flip;
   info.DisplayedArea = WholeFrame(image);
   if (area) {
@@ -177,7 +176,6 @@ TZRPSDisplayedAreaInfo ReadDisplayedAreaInfo(quennic::TPresentationState& state,
     info.FitToWidth = view.fit_to_width;
     info.PresentationPixelSpacing = {area->rowSpacing(), area->columnSpacing()};
     info.AspectRatio = 1 / area->getPixelAspectRatio();
-    info.RotationAngle += area->arbitraryRotation();
   }
   if (info.PresentationPixelSpacing.IsValid()) return info;
   for (const Float64Pair& spacing :

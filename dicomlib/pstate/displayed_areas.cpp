@@ -253,6 +253,11 @@ void DVPSDisplayedArea::turnCorners(const Orientation& orientation) {
   if (quarter ? flip == last_half : last_half) std::swap(view_.top, view_.bottom);
 }
 
+// Some stored states have a quarter turn as both.
+int DVPSDisplayedArea::degrees() const {
+  return arbitrary_rotation_ != 0 ? arbitrary_rotation_ : orientation_.quarter_turns * 90;
+}
+
 void DVPSDisplayedArea::setRotation(int quarter_turns, std::uint16_t arbitrary_rotation) {
   turnCorners(orientation_);
   orientation_.quarter_turns = quarter_turns >= 0 && quarter_turns < 4 ? quarter_turns : 0;

@@ -60,7 +60,8 @@ class DVPSDisplayedArea {
 
   const Orientation& orientation() const { return orientation_; }
   bool hasOwnOrientation() const { return has_own_orientation_; }  // else it was the state's
-  std::uint16_t arbitraryRotation() const { return arbitrary_rotation_; }  // further degrees
+  std::uint16_t arbitraryRotation() const { return arbitrary_rotation_; }  // 0: the quarter turns
+  int degrees() const;  // that the image is turned, by either
   void setRotation(int quarter_turns, std::uint16_t arbitrary_rotation);
   void setFlip(bool flip);
 

@@ -267,8 +267,8 @@ QUENNIC_API bool TPresentationState_getDisplayedAreaPresentationPixelMagnificati
     _TPresentationStateHnd* state, double* ratio);
 QUENNIC_API bool TPresentationState_canUseDisplayedAreaTrueSize(_TPresentationStateHnd* state);
 
-/* Rotation: clockwise quarter turns, 0 to 3, and further degrees. The flip from left to right comes
- * after it. */
+/* Rotation: clockwise quarter turns, 0 to 3, or any other angle in degrees, which counts unless it
+ * is 0. The flip from left to right comes after it. */
 QUENNIC_API int32_t TPresentationState_getRotation(_TPresentationStateHnd* state,
                                                    uint16_t* arbitrary_angle);
 QUENNIC_API bool TPresentationState_setRotation(_TPresentationStateHnd* state,

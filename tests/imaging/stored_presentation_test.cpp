@@ -129,6 +129,10 @@ TEST_F(StoredPresentationTest, AreasAndTurnsAreThoseOfTheImage) {
   EXPECT_EQ(Read("1.2").RotationAngle, 90);
   area.SetTagStr({0x3187, 0x0010}, "TolVane Image Rotation Identifier");
   EXPECT_EQ(Read("1.2").RotationAngle, 180);
+
+  area.SetTagStr({0x310F, 0x0010}, "Tolvane Arbitrary Rotation Identifier");
+  area.SetTagUint16({0x310F, 0x1010}, 180);
+  EXPECT_EQ(Read("1.2").RotationAngle, 180) << "the same turn, stored as both";
 }
 
 TEST_F(StoredPresentationTest, FiltersRunInTheirOrder) {
