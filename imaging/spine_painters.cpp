@@ -12,6 +12,7 @@ struct SagittalPainter {
   Canvas& canvas;
   const Viewport& viewport;
   const ShownSpine& spine;
+  TAnnotationCalc& texts;
   const double zoom = spine.Zoom > 0 ? spine.Zoom : 1;
   const Stroke stroke{.Color = viewport.Color, .Width = std::max(1.0, std::rint(zoom))};
 
@@ -60,6 +61,7 @@ struct SagittalPainter {
     } else {
       CenterRectAt(rect, middle);
     }
+    texts.Reserve(Float64RectToRect(rect));
     canvas.Text(label, rect.TopLeft(), TextAlignment::Center, viewport.Font, viewport.Color);
   }
 
@@ -97,7 +99,7 @@ void DrawSpineLabels(Canvas& canvas, const Viewport& viewport, const ShownSpine&
   const TZRImagePlaneType type = spine.Plane.QueryImagePlaneType(spine.Frame);
   if (type == ptAxial) DrawAxialLabel(canvas, viewport, spine, texts);
   if (type != ptSagittal) return;
-  const SagittalPainter painter{canvas, viewport, spine};
+  const SagittalPainter painter{canvas, viewport, spine, texts};
   for (const TZRVertebraInfo& vertebra : spine.Labels.Vertebrae()) painter.Draw(vertebra);
 }
 

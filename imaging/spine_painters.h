@@ -20,7 +20,7 @@ struct ShownSpine {
 
 // Writes on a sagittal frame what each vertebra is called; one that isn't marked to its end yet
 // gets a cross. An axial frame gets the name of what it cuts at its upper edge, below the texts
-// that stand there. Frames in other directions get nothing.
+// that stand there. Frames in other directions get nothing. Later texts find room beside the names.
 void DrawSpineLabels(Canvas& canvas, const Viewport& viewport, const ShownSpine& spine,
                      TAnnotationCalc& texts);
 

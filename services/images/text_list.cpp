@@ -51,8 +51,9 @@ void ListTexts(const LoadedImage& loaded, const TImageRequestInfo& request, cons
   const TZRImageAttribute& attribute = loaded.Image->ImageAttribute;
   const TPoint size{attribute.Columns(), attribute.Rows()};
   const OutputArea output{request.AnnotationWidth, request.AnnotationHeight, image.Alignment};
-  const Viewport viewport = ViewportOf(ComputeGeometry(size.X, size.Y, image.Shown, output),
-                                       image.Shown.DisplayedArea, size, size, output);
+  Viewport viewport = ViewportOf(ComputeGeometry(size.X, size.Y, image.Shown, output),
+                                 image.Shown.DisplayedArea, size, size, output);
+  viewport.Font = font;
   Bitmap nothing(1, 1, Bitmap::Format::Color);
   Canvas canvas(nothing);
   TAnnotationCalc texts(canvas, font, {output.Width, output.Height});

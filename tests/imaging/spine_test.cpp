@@ -23,6 +23,7 @@ class SpineTest : public ::testing::Test {
   struct Drawn {
     Bitmap Image;
     Bitmap Labels{kPicture.X, kPicture.Y, Bitmap::Format::Color};
+    bool KeepRoom = false;  // from texts that are placed later
   };
   Drawn Draw(const TZRDicomImage& image, int angle = 0, bool flip = false) const {
     Presentation presentation = DefaultPresentation(image, 0);
@@ -38,6 +39,7 @@ class SpineTest : public ::testing::Test {
         ViewportOf(entity.Geometry(), presentation.DisplayedArea, kImage, kImage, output);
     TAnnotationCalc texts(canvas, viewport.Font, kPicture);
     DrawSpineLabels(canvas, viewport, {image.ImagePlane(), 0, labels_, look_}, texts);
+    drawn.KeepRoom = texts.DoesTextCollide({0, 0, kPicture.X, kPicture.Y});
     return drawn;
   }
 
@@ -59,6 +61,7 @@ TEST_F(SpineTest, LabelsLieOnTheirVertebraHoweverThePictureIsTurned) {
         EXPECT_LT(VectorLength(label - place), tolerance)
             << angle << ' ' << flip << ": " << label.X << ' ' << label.Y << " for " << place.X
             << ' ' << place.Y;
+        EXPECT_EQ(drawn.KeepRoom, vertebra.EndPoint.has_value()) << "a cross may be written on";
       }
     }
   }
