@@ -27,16 +27,16 @@ def read_object(station, session, modality, uid):
 
 
 def copy_study(station, session, study, folder):
+    """Returns whether there is anything to copy."""
     objects = read_list(station, session, "QuennicProviderService", "CDStreamerStudyProvider",
                         INPUTSTUDYUID=study, **OPTIONS)
-    if not objects:
-        raise Fault(f"The station has no image or signed report of {study}")
     for item in objects:
         uid = item["SOPINSTANCEUID"]
         # Identifiers come from whoever made the object: one with a path must not lead elsewhere.
         file = folder / pathlib.Path(uid + ".dcm").name
         file.write_bytes(read_object(station, session, item["MODALITY"], uid))
     print(f"{study}: {len(objects)} files")
+    return bool(objects)
 
 
 def main(library, database, folder, *studies):
@@ -45,8 +45,10 @@ def main(library, database, folder, *studies):
     station = Station(library, database)
     try:
         session = station.log_in()
-        for study in studies:
-            copy_study(station, session, study, folder)
+        # One that waits for its images or for a signature keeps none of the others off the disc.
+        empty = [study for study in studies if not copy_study(station, session, study, folder)]
+        if empty:
+            raise Fault("The station has no image or signed report of " + ", ".join(empty))
     finally:
         station.close()
 

@@ -102,13 +102,18 @@ TEST_F(InstalledTest, CopiesForADiscSayWhatUsersHaveCorrectedAndSigned) {
     connection.Open();
     DbStatement(connection, "UPDATE PATIENTMODULE SET FAMILYNAME = 'ROE'").Execute();
   }
-  const Outcome outcome = RunProgram(prefix_ + "/share/tolvane-station/examples/copy_studies.py " +
-                                     prefix_ + "/lib/libVexdra.so " + database.Name() + " " +
-                                     (folder_ / "jane").string() + " " + image.StudyInstanceUID);
+  const std::string copy = prefix_ + "/share/tolvane-station/examples/copy_studies.py " + prefix_ +
+                           "/lib/libVexdra.so " + database.Name() + " " +
+                           (folder_ / "jane").string();
+  const Outcome outcome = RunProgram(copy + " " + image.StudyInstanceUID);
   EXPECT_EQ(outcome.exit_code, 0) << outcome.output;
   EXPECT_THAT(ReadWholeFile(folder_ / "jane" / (image.SOPInstanceUID() + ".dcm")),
               HasSubstr("ROE^JANE"));
   EXPECT_THAT(outcome.output, HasSubstr(": 1 files\n")) << "nobody has signed the report";
+
+  const Outcome partly = RunProgram(copy + "2 9.9 " + image.StudyInstanceUID);
+  EXPECT_EQ(partly.exit_code, 1) << "one has nothing for a disc";
+  EXPECT_THAT(partly.output, HasSubstr(": 1 files\n"));
 }
 
 TEST_F(InstalledTest, PicturesOfAFrontEndSayWhoseTheyAre) {
