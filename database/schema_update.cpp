@@ -11,6 +11,7 @@
 #include "database/callers.h"
 #include "database/connection/retry.h"
 #include "database/station_schema.h"
+#include "platform/firebird_refusal.h"
 
 namespace station {
 
@@ -23,7 +24,7 @@ void Execute(FirebirdTransaction& transaction, const std::string& sql) {
   try {
     transaction.Execute(sql);
   } catch (const FirebirdError& error) {
-    throw std::runtime_error(fmt::format("Schema: {}\n{}", error.what(), sql.substr(0, 400)));
+    throw std::runtime_error(fmt::format("Schema: {}\n{}", OwnWords(error), sql.substr(0, 400)));
   }
 }
 
@@ -265,7 +266,7 @@ bool Insert(const SchemaStatement& row, FirebirdTransaction& transaction) {
     return true;
   } catch (const FirebirdError& error) {
     if (IsKeyTaken(error)) return false;
-    throw std::runtime_error(fmt::format("Schema: {}\n{}", error.what(), row.text));
+    throw std::runtime_error(fmt::format("Schema: {}\n{}", OwnWords(error), row.text));
   }
 }
 

@@ -15,11 +15,11 @@
 #include <cstdlib>
 #include <filesystem>
 #include <set>
-#include <sstream>
 #include <system_error>
 #include <thread>
 
 #include "platform/firebird_impl.h"
+#include "platform/firebird_refusal.h"
 #include "platform/lock.h"
 #include "platform/unicode.h"
 
@@ -152,40 +152,6 @@ FirebirdOwned<fb::IProvider> Dispatcher() {
   return FirebirdOwned<fb::IProvider>(FirebirdMaster()->getDispatcher());
 }
 
-// The database quotes the value that it refuses, and messages end up in the log: a patient's ID has
-// no business there.
-std::string WithoutValues(std::string message) {
-  for (const std::string_view quoting :
-       {"Problematic key value is ", "conversion error from string "}) {
-    const std::size_t found = message.find(quoting);
-    if (found == std::string::npos) continue;
-    const std::size_t value = found + quoting.size();
-    message.replace(value, std::min(message.find('\n', value), message.size()) - value, "…");
-  }
-  return message;
-}
-
-// "Dynamic SQL Error\n…\n-string right truncation\n-expected length 16, actual 43", where the
-// second number counts neither characters nor bytes.
-std::string WordsOfLongText(const std::string& message) {
-  constexpr std::string_view kBeforeLength = "expected length ";
-  const std::size_t found = message.find(kBeforeLength);
-  if (found == std::string::npos) return message;
-  const std::size_t length = found + kBeforeLength.size();
-  const std::size_t end = std::min(message.find('\n', length), message.size());
-  return "A text is too long: only " + message.substr(length, message.find(',', length) - length) +
-         " characters fit" + message.substr(end);
-}
-
-// "exception 5\n-NOBODY\n-There is nobody\n-At procedure 'FIND' line: 1, col: 1": what the schema
-// itself refuses, it refuses in words for the user.
-std::string WordsOfException(const std::string& message) {
-  std::istringstream lines(message);
-  std::string line;
-  for (int i = 0; i < 3; ++i) std::getline(lines, line);
-  return line.starts_with('-') ? line.substr(1) : message;
-}
-
 }  // namespace
 
 fb::IMaster* FirebirdMaster() {
@@ -211,17 +177,10 @@ void FirebirdStatus::Raise() {
   std::array<char, 6> sql_state;
   fb_sqlstate(sql_state.data(), status->getErrors());
   // The engine takes what begins with an umlaut for a token of one byte.
-  const std::string well_formed = Utf16ToUtf8(Utf8ToUtf16(text.data()));
-  const std::string message = WordsOfLongText(WithoutValues(well_formed));
+  const std::string message = Utf16ToUtf8(Utf8ToUtf16(text.data()));
   // The same as isc_no_cur_rec a moment later, for which the engine has words only.
   if (message.starts_with("cannot update erased record")) codes.push_back(isc_no_cur_rec);
-  const bool is_exception = !codes.empty() && codes.front() == firebird_status::kException;
-  const bool is_key_taken = std::ranges::any_of(codes, [](int code) {
-    return code == firebird_status::kUniqueKey || code == firebird_status::kDuplicateIndexValue;
-  });
-  throw FirebirdError(is_exception ? WordsOfException(message) : message, std::move(codes),
-                      sql_state.data(),
-                      is_key_taken ? std::hash<std::string_view>{}(text.data()) : 0);
+  RaiseFirebirdError(message, std::move(codes), sql_state.data());
 }
 
 bool FirebirdError::Has(int code) const {

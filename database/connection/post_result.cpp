@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "platform/firebird.h"
+#include "platform/full_message.h"
 
 namespace station {
 namespace {
@@ -14,7 +15,7 @@ constexpr int kForeignKey = 4;
 }  // namespace
 
 void SetDBPostResultInfo(const std::exception& failure, TDBPostResultInfo& info) {
-  info.ErrorMessage = failure.what();
+  info.ErrorMessage = FullMessage(failure);
   const auto* refused = dynamic_cast<const FirebirdError*>(&failure);
   if (!refused) {
     info.Status = TDBResultStatus::dbrsUnknownError;
@@ -23,7 +24,6 @@ void SetDBPostResultInfo(const std::exception& failure, TDBPostResultInfo& info)
   if (refused->IsConflict()) {
     info.Status = TDBResultStatus::dbrsCustomError;
     info.ErrorCode = kBusyRow;
-    info.ErrorMessage = "Another user is currently updating the same record. Please retry.";
     return;
   }
   switch (refused->Code()) {

@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <optional>
 
+#include "platform/full_message.h"
 #include "platform/lock.h"
 #include "platform/rpc/bin_message.h"
 #include "platform/rpc/exceptions.h"
@@ -96,7 +97,7 @@ bool AnswerFaults(std::span<const std::byte> message, LocalBuffer& response, Ser
     return true;
   } catch (const std::exception& failure) {
     exception_class = ClassName(failure);
-    if (*failure.what()) text = failure.what();
+    if (*failure.what()) text = FullMessage(failure);
   } catch (...) {
   }
   response.Truncate(start);

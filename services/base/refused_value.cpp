@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "foundation/text.h"
+#include "platform/firebird_refusal.h"
 #include "platform/unicode.h"
 #include "services/base/rows.h"
 
@@ -31,8 +32,7 @@ bool IsTooLong(const FirebirdError& refusal) {
 bool IsMissing(const FirebirdError& refusal, const WrittenValue& written) {
   constexpr int kValueMissing = 335544347;
   return written.value.IsNull() && refusal.Has(kValueMissing) &&
-         std::string_view(refusal.what()).find(fmt::format("\"{}\"", written.column)) !=
-             std::string_view::npos;
+         OwnWords(refusal).find(fmt::format("\"{}\"", written.column)) != std::string::npos;
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 #include "platform/firebird.h"
 
 #include <fcntl.h>
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <sys/file.h>
 #include <unistd.h>
@@ -13,6 +14,7 @@
 #include <cstdlib>
 #include <thread>
 
+#include "platform/firebird_refusal.h"
 #include "platform/unicode.h"
 #include "platform/waiting_caller.h"
 #include "tests/support/database_name.h"
@@ -169,8 +171,8 @@ TEST_F(FirebirdTest, RefusalsCarryTheirStatusCode) {
     int code;
     std::string words;
   } cases[] = {
-      {{4711, "b"}, firebird_status::kUniqueKey, "violation"},
-      {{"4711x", "b"}, firebird_status::kConversion, "conversion"},
+      {{4711, "b"}, firebird_status::kUniqueKey, "already such an entry"},
+      {{"4711x", "b"}, firebird_status::kConversion, "where a number"},
       {{2, "nine char"}, firebird_status::kTextTooLong, "only 8 characters fit"},
       {{2, std::string(70'000, 'x')}, firebird_status::kTextTooLong, "too long"},
   };
@@ -185,6 +187,49 @@ TEST_F(FirebirdTest, RefusalsCarryTheirStatusCode) {
     }
   }
   EXPECT_EQ(Execute(insert, transaction, {2, "b"}), 1);  // a refusal leaves the statement usable
+}
+
+// Users see neither tables nor constraints. What they have typed stays out of the log.
+TEST_F(FirebirdTest, RefusalsAreInPlainWords) {
+  Run("CREATE TABLE PRESET (ID INTEGER NOT NULL PRIMARY KEY, KIND VARCHAR(8) NOT NULL,"
+      " OWNER INTEGER, NAME VARCHAR(20), SHORT SMALLINT, UNIQUE (NAME, KIND, OWNER))");
+  Run("CREATE TABLE USAGE (PRESET INTEGER REFERENCES PRESET)");
+  Run("INSERT INTO PRESET VALUES (1, 'CT', 7, 'O''Hara (''soft'')', 0)");
+  Run("INSERT INTO USAGE VALUES (1)");
+  Run("CREATE TABLE HOLIDAY (DAY_OFF TIMESTAMP UNIQUE)");
+  Run("INSERT INTO HOLIDAY VALUES ('2026-12-25')");
+  const struct {
+    const char* sql;
+    std::string message;
+    std::string full_message;
+    std::string own_words;
+  } cases[] = {
+      {"INSERT INTO PRESET VALUES (2, 'CT', 7, 'O''Hara (''soft'')', 0)",
+       "There is already such an entry.", "There is already an entry \"O'Hara ('soft')\", \"CT\".",
+       "UNIQUE KEY constraint"},
+      {"INSERT INTO PRESET VALUES (1, 'MR', 7, 'Bone', 0)", "There is already such an entry.", "",
+       "on table \"PRESET\""},
+      {"INSERT INTO HOLIDAY VALUES ('2026-12-25')", "There is already such an entry.",
+       "There is already an entry \"2026-12-25\".", "on table \"HOLIDAY\""},
+      {"INSERT INTO USAGE VALUES (5)",
+       "Something that the record refers to has been deleted. Please refresh and try again.", "",
+       "on table \"USAGE\""},
+      {"DELETE FROM PRESET", "The record is in use.", "", "on table \"USAGE\""},
+      {"INSERT INTO PRESET (ID) VALUES (3)", "A field that has to be filled in is empty.", "",
+       "\"KIND\""},
+      {"UPDATE PRESET SET SHORT = 70000", "A number is too large.", "", "out of range"},
+  };
+  for (const auto& [sql, message, full_message, own_words] : cases) {
+    try {
+      Run(sql);
+      ADD_FAILURE() << sql;
+    } catch (const FirebirdError& error) {
+      EXPECT_EQ(error.what(), message);
+      EXPECT_EQ(FullMessage(error), full_message.empty() ? message : full_message);
+      EXPECT_THAT(OwnWords(error), testing::HasSubstr(own_words));
+      EXPECT_THAT(OwnWords(error), testing::Not(testing::HasSubstr("Hara")));
+    }
+  }
 }
 
 TEST_F(FirebirdTest, MessagesConsistOfWholeCharacters) {

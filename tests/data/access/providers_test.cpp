@@ -181,7 +181,7 @@ TEST_P(ProvidersTest, RefusedRowsStayChangedAndTooManyOfThemUndoTheRest) {
     rows.Set("GRAYVALUE", 1);  // taken
     EXPECT_EQ(rows.ApplyUpdates(max_errors), 1);
     ASSERT_EQ(rows.Data().refusals.size(), 1U);
-    EXPECT_NE(rows.Data().refusals[0].message.find("U_COLORPALETTE"), std::string::npos);
+    EXPECT_EQ(rows.Data().refusals[0].message, "There is already such an entry.");
     EXPECT_EQ(rows.Data().refusals[0].row, rows.Data().rows.size() - 1);
     EXPECT_EQ(rows.ChangeCount(), max_errors == 0 ? 2 : 1);
     EXPECT_EQ(Ask("SELECT COUNT(*) FROM COLORPALETTE WHERE GRAYVALUE = 5"),
@@ -542,7 +542,7 @@ TEST_P(ProvidersTest, RowsAreFetchedAnewOnceNothingCanBeLost) {
   EXPECT_EQ(Failure([&] { rows.Refresh(); }), "Must apply updates before refreshing data");
   module.RefreshAll();
   EXPECT_EQ(rows.ChangeCount(), 1);
-  EXPECT_EQ(Failure([&] { module.ApplyAllUpdates(); }).find("violation"), 0U) << "the same again";
+  EXPECT_EQ(Failure([&] { module.ApplyAllUpdates(); }), "There is already such an entry.");
   rows.RefreshCDS();
   EXPECT_EQ(rows.Data().rows.size(), 2U);
   EXPECT_EQ(rows->AsInteger("GRAYVALUE"), 1) << "at its place";

@@ -82,6 +82,7 @@ TEST_F(BatchSaveTest, RecordsAreSavedWithTheirDetailsOrRefusedWithThem) {
   EXPECT_EQ(answer.refused[0].ColorPalettes[0].PaletteID, 0);  // as it came
   EXPECT_EQ(answer.result.Status, TDBResultStatus::dbrsKeyViolation);
   EXPECT_EQ(answer.result.ErrorCode, 5);
+  EXPECT_EQ(answer.result.ErrorMessage, "There is already an entry \"HEAT\".");
   EXPECT_THAT(StoredNames(), ElementsAre("HEAT"));
   EXPECT_EQ(Value<int>(*this, "SELECT COUNT(*) FROM COLORPALETTE"), 2);
 

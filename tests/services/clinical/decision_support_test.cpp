@@ -76,8 +76,9 @@ TEST_F(DecisionSupportTest, RefusesAMistypedConditionAndGoesOnWithoutAStoredOne)
   };
   EXPECT_EQ(post(Rule("Mistyped", "PM.SEKS = 'F'")),
             "The condition of Mistyped can't be used: Column unknown PM.SEKS");
-  EXPECT_EQ(post(Rule("No day", "PM.BIRTHDATE > '31.04.1960'")),
-            "The condition of No day can't be used: conversion error from string …");
+  EXPECT_EQ(
+      post(Rule("No day", "PM.BIRTHDATE > '31.04.1960'")),
+      "The condition of No day can't be used: A text stands where a number or a date has to be.");
   TClinicalDecisionSupportInfo draft = Rule("Draft", "PM.SEX =");
   draft.IsActive = false;
   EXPECT_EQ(post(draft), "");

@@ -111,7 +111,8 @@ TEST_F(ProviderListsTest, EachIsReadAndWrittenAndRefusesWhomItShould) {
 
     RowSet rows;
     const std::string failure = Refusal([&] { rows = Read(admin, list); });
-    EXPECT_THAT(failure, AnyOf("", HasSubstr("*** null ***")));  // what runs only with values
+    // What runs only with values.
+    EXPECT_THAT(failure, AnyOf("", HasSubstr("*** null ***"), HasSubstr("has to be filled in")));
     if (!failure.empty()) continue;
     const RowColumns columns = Columns(list);
     const bool is_personal = std::ranges::any_of(

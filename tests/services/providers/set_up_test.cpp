@@ -642,7 +642,7 @@ TEST_F(ServiceTest, ListsTakeNewRowsAlsoAfterOthersCameWithTheirOwnNumbers) {
   };
   EXPECT_EQ(Number("SELECT RESULT FROM GEN_GROUPID"), last + 4) << "for forms that ask first";
   EXPECT_EQ(add("new"), "");
-  EXPECT_THAT(add("new"), HasSubstr("UNIQUE"));
+  EXPECT_THAT(add("new"), "There is already such an entry.");
 }
 
 TEST_F(ServiceTest, ListsOfStationsCheckWhatTheirFormChecks) {
