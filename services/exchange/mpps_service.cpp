@@ -78,9 +78,13 @@ class TMPPSService : public TZRSecureRemoteADODataModule, public IMPPSService {
         const auto [as, is_new] = told.try_emplace(uid, relation.StudyInstanceUID);
         if (!is_new && as->second != relation.StudyInstanceUID) continue;
         WaitForOthersAt(uid);
+        // An exam that was given up without an image is made when the patient comes again.
         const auto earliest = Value<double>(
-            *this, {"SELECT MIN(M.PPSSTARTTIME) FROM MPPSRELATION R JOIN MPPSLIST M"
-                    " ON M.MPPSSOPINSTANCEUID = R.MPPSSOPINSTANCEUID WHERE R.STUDYINSTANCEUID = ?",
+            *this, {"SELECT MIN(M.PPSSTARTTIME) FROM MPPSRELATION R"
+                    " JOIN MPPSLIST M ON M.MPPSSOPINSTANCEUID = R.MPPSSOPINSTANCEUID"
+                    " JOIN PATIENTSTUDY S ON S.STUDYINSTANCEUID = R.STUDYINSTANCEUID"
+                    " WHERE R.STUDYINSTANCEUID = ? AND (M.PPSSTATUS IS DISTINCT FROM 'DISCONTINUED'"
+                    " OR HAS_IMAGES(S.INTERNALSTUDYID))",
                     uid});
         if (!AddRelation(result, MPPSInfo.SOPInstanceUID, uid, relation)) continue;
         const int study = GetInternalStudyIDForStudyUID(*this, uid);

@@ -573,6 +573,26 @@ TEST_F(SendingTest, AnExamThatIsToldOfLateKeepsTheTimeThatUsersHaveCorrected) {
   EXPECT_EQ(Number("SELECT EXTRACT(HOUR FROM STUDYDATETIME) FROM PATIENTSTUDY"), 11);
 }
 
+TEST_F(SendingTest, AnExamThatWasGivenUpBeginsWhenItIsMade) {
+  AddStudy(2, "P1", {});
+  CoMPPSService service(admin_);
+  for (const int study : {1, 2}) {  // the first one has images
+    const auto step = [&](const char* number, double start, const char* status) {
+      TMPPSInfo info = Step(std::to_string(study) + number, start, status);
+      info.RelationList[0].StudyInstanceUID = Uid(study);
+      return info;
+    };
+    service.CreateMPPS(step(".1", 45000.5, "IN PROGRESS"));
+    service.SetMPPS(step(".1", 0, "DISCONTINUED"));
+    service.CreateMPPS(step(".2", 45002.5, "IN PROGRESS"));
+    service.CreateMPPS(step(".3", 45003.5, "IN PROGRESS"));
+    EXPECT_EQ(Number("SELECT EXTRACT(DAY FROM STUDYDATETIME) FROM PATIENTSTUDY"
+                     " WHERE STUDYINSTANCEUID = '" +
+                     Uid(study) + "'"),
+              study == 1 ? 15 : 17);
+  }
+}
+
 TEST_F(SendingTest, AnExamBeginsWithTheEarliestOfStepsThatAreToldOfAtOnce) {
   for (int round = 0; round < 12; ++round) {
     Execute("DELETE FROM MPPSRELATION");
