@@ -312,7 +312,18 @@ def set_marks(page, names):
     places = [*map(found.getByIndex, range(found.getCount()))]
     if len({place.getString() for place in places}) < 2 * len(names):
         places += [place for text in texts_around(page) for place in letters_in(text)]
-    by_letter = {place.getString(): place for place in reversed(places)}
+    while places:
+        by_letter = {place.getString(): place for place in reversed(places)}
+        set_marks_at(page, names, by_letter)
+        for place in by_letter.values():
+            place.setString("")
+        # Sections that go on with the heads of those before have copies of them.
+        places = [place for place in places if re.fullmatch(LETTERS, place.getString())]
+    for section in hidden:
+        section.IsVisible = False
+
+
+def set_marks_at(page, names, by_letter):
     gaps = {}
     for number, (name, column) in enumerate(names):
         begin, end = (by_letter.get(chr(LETTER + 2 * number + i)) for i in range(2))
@@ -333,10 +344,6 @@ def set_marks(page, names):
         if cursor.isCollapsed():
             cursor.setString(GAP)
         set_mark(page, name, cursor)
-    for place in places:
-        place.setString("")
-    for section in hidden:
-        section.IsVisible = False
 
 
 def texts_around(page):
@@ -368,14 +375,14 @@ def paragraphs_of(text):
             yield element
 
 
-def letters_in(text):
+def letters_in(text, letters=LETTERS):
     for paragraph in paragraphs_of(text):
-        if re.search(LETTERS, paragraph.getString()):
+        if re.search(letters, paragraph.getString()):
             cursor = paragraph.getText().createTextCursorByRange(paragraph.getStart())
             if not hasattr(cursor, "isEndOfParagraph"):  # a drawing has no marks
                 return
             while cursor.goRight(1, True) and not cursor.isEndOfParagraph() or not cursor.isCollapsed():
-                if re.fullmatch(LETTERS, cursor.getString()):
+                if re.fullmatch(letters, cursor.getString()):
                     yield cursor.getText().createTextCursorByRange(cursor)
                 cursor.collapseToEnd()
 
@@ -584,9 +591,12 @@ class Office(unohelper.Base, XJob):
             set_marks(page, letters.names)
         else:
             keep_to_lines(page)
-        text, marks = page.getText(), page.getBookmarks().getElementNames()
-        if page.getDrawPage().getCount() and text.getString() in (GAP, *map(field_of, marks)):
-            text.insertString(text.getEnd(), GAP, False)  # or what takes the place of the only line takes its pictures
+        if page.getDrawPage().getCount():  # what takes the place of a whole text takes its pictures, too
+            marks = page.getBookmarks()
+            for place in [marks.getByName(name).getAnchor() for name in marks.getElementNames()]:
+                text = place.getText()
+                if text.getString() == place.getString():
+                    text.insertString(text.getEnd(), GAP, False)
         return page
 
     def load(self, data, kind):
@@ -630,6 +640,8 @@ class Office(unohelper.Base, XJob):
             gaps = page.createReplaceDescriptor()
             gaps.SearchString = GAP
             page.replaceAll(gaps)
+            for gap in [gap for text in texts_around(page) for gap in letters_in(text, GAP)]:
+                gap.setString("")
             if extension == b"pdf" and sum(map(len, (document, letterhead, body))) > LONGEST_PARAGRAPH:
                 break_up(page.getText())
             if width > 0 and height > 0:

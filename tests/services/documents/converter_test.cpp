@@ -375,14 +375,27 @@ TEST(DocumentConverter, ShowsPageNumbersInFormControlsAtTheirSide) {
               StartsWith("end   "));
 }
 
-TEST(DocumentConverter, KeepsTextBoxesBesideTheOnlyLineOfALetterhead) {
-  const std::string letterhead =
-      "{\\rtf1 {\\shp{\\*\\shpinst\\shpright3000\\shptop1000\\shpbottom1900\\shpbypara"
+TEST(DocumentConverter, KeepsTextBoxesBesideOnlyLines) {
+  const std::string line =
+      "{\\shp{\\*\\shpinst\\shpright3000\\shptop1000\\shpbottom1900\\shpbypara"
       "{\\sp{\\sn shapeType}{\\sv 202}}{\\shptxt Clinic\\par}}}"
-      "{\\*\\bkmkstart Body}{\\*\\bkmkend Body}}";
-  EXPECT_THAT(PagesOf(RunDocumentJob({.document = ToBytes(letterhead),
+      "{\\*\\bkmkstart Body}{\\*\\bkmkend Body}";
+  EXPECT_THAT(PagesOf(RunDocumentJob({.document = ToBytes("{\\rtf1 " + line + "}"),
                                       .body = ToBytes("<html><body>Findings</body></html>")})),
               AllOf(HasSubstr("Findings"), HasSubstr("Clinic")));
+  const Binary head = ToBytes("{\\rtf1{\\header " + line + "\\par}end\\par}");
+  for (const std::string text : {"North", ""}) {
+    EXPECT_THAT(PagesOf(RunDocumentJob({.document = head, .texts = {{{"Body"}, text}}})),
+                AllOf(HasSubstr(text), HasSubstr("Clinic")));
+  }
+}
+
+TEST(DocumentConverter, FillsHeadsThatLaterSectionsRepeat) {
+  const std::string pages = PagesOf(
+      RunDocumentJob({.document = ToBytes("{\\rtf1{\\header {\\*\\bkmkstart A}Name{\\*\\bkmkend A}"
+                                          "\\par}one\\sect\\sectd\\sbkpage two\\par}"),
+                      .texts = {{{"A"}, "Doe"}}}));
+  EXPECT_THAT(pages, AllOf(HasSubstr("\fDoe"), Not(HasSubstr("Name"))));
 }
 
 TEST(DocumentConverter, FillsTextBoxesInHeadsOfPagesThatOnlyTheFindingsMake) {
