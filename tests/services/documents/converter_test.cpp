@@ -398,6 +398,13 @@ TEST(DocumentConverter, FillsHeadsThatLaterSectionsRepeat) {
   EXPECT_THAT(pages, AllOf(HasSubstr("\fDoe"), Not(HasSubstr("Name"))));
 }
 
+TEST(DocumentConverter, GivesPagesBehindADifferentFirstOneItsSize) {
+  const Binary letter = ToBytes("{\\rtf1\\titlepg{\\header\\pard Head\\par}one\\page two}");
+  const Binary pages = RunDocumentJob({.document = letter, .width = 5, .height = 8});
+  EXPECT_THAT(Ask("pdfinfo -l 2", pages), AllOf(HasSubstr("Page    1 size:  360 x 576 pts"),
+                                                HasSubstr("Page    2 size:  360 x 576 pts")));
+}
+
 TEST(DocumentConverter, FillsTextBoxesInHeadsOfPagesThatOnlyTheFindingsMake) {
   const std::string head =
       "\\titlepg{\\header\\pard x{\\shp{\\*\\shpinst\\shpright3000\\shpbottom900\\shpbypara"
