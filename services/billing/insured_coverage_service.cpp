@@ -93,20 +93,23 @@ void UpdateFinancialType(DbClient& db, int coverage, const std::string& user,
 class TInsuredCoverageInfoService : public TZRSecureRemoteADODataModule,
                                     public IInsuredCoverageInfoService {
  public:
-  // The latest one that somebody still has: a mistaken one that was removed is entered anew.
-  // Several members of a family have the same policy, and the user may see only some of them.
-  // The first few are enough, since thousands may be insured by a number such as "NONE".
+  // The latest one that somebody still has: a mistaken one that was removed is entered anew. Where
+  // policies are renewed under their number, that of today comes before next year's and last
+  // year's. Several members of a family have the same policy, and the user may see only some of
+  // them. The first few are enough, since thousands may be insured by a number such as "NONE".
   TInsuredCoverageInfo GetActiveInsuredCoverageInfo(const std::string& ACompanyID,
                                                     const std::string& AInsuredID,
                                                     const std::string& AGroupNumber) override {
     for (const int key : Column<IntArray>(
-             *this, {"SELECT FIRST 20 T.INTERNALCOVERAGEID FROM INSURANCECOVERAGE T"
-                     " WHERE CAST(T.INTERNALPAYERID AS VARCHAR(16)) = ? AND T.INSUREDID = ?"
-                     " AND COALESCE(T.POLICYGROUP, '') = ? AND T.STATUS = 'A'"
-                     " ORDER BY (SELECT FIRST 1 1 FROM PATIENTCOVERAGEMAP M"
-                     "            WHERE M.INTERNALCOVERAGEID = T.INTERNALCOVERAGEID) NULLS LAST,"
-                     " T.INTERNALCOVERAGEID DESC",
-                     ACompanyID, AInsuredID, AGroupNumber})) {
+             *this,
+             {"SELECT FIRST 20 T.INTERNALCOVERAGEID FROM INSURANCECOVERAGE T"
+              " WHERE CAST(T.INTERNALPAYERID AS VARCHAR(16)) = ? AND T.INSUREDID = ?"
+              " AND COALESCE(T.POLICYGROUP, '') = ? AND T.STATUS = 'A'"
+              " ORDER BY (SELECT FIRST 1 1 FROM PATIENTCOVERAGEMAP M"
+              "            WHERE M.INTERNALCOVERAGEID = T.INTERNALCOVERAGEID) NULLS LAST,"
+              " COVERS_STUDY(T.EFFECTIVESTARTDATE, T.EFFECTIVEENDDATE, CURRENT_TIMESTAMP) DESC,"
+              " T.INTERNALCOVERAGEID DESC",
+              ACompanyID, AInsuredID, AGroupNumber})) {
       TInsuredCoverageInfo coverage = Visible(Find(WithKey(key)));
       if (coverage.InternalCoverageID == key) return coverage;
     }

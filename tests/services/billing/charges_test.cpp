@@ -254,6 +254,20 @@ TEST_F(ChargesTest, TheInsurerOfTheDayCountsOnceAPatientHasChangedIt) {
   EXPECT_EQ(found.StudySourceInfoList[0].InsurancePayers, "Roll, Rock");
 }
 
+TEST_F(ChargesTest, ARenewedPolicyIsFoundAsItIsToday) {
+  const double today = DayNumber(Now());
+  for (const double first_day : {today - 365, today, today + 1}) {
+    TInsuredCoverageInfo coverage, out;
+    coverage.InsuranceCompanyID = 9;
+    coverage.InsuredID = "N1";
+    coverage.ActiveCoverage = "A";
+    coverage.EffectiveFrom = first_day;
+    coverage.EffectiveTo = first_day == today ? today : first_day + 364;
+    ASSERT_EQ(coverages_.AddInsuredCoverage(7, coverage, "", "", out).ErrorMessage, "");
+  }
+  EXPECT_EQ(coverages_.GetActiveInsuredCoverageInfo("9", "N1", "").EffectiveFrom, today);
+}
+
 TEST_F(ChargesTest, ALevelHasItsKeyAndItsNameWhicheverAFormChanges) {
   TInsuredCoverageInfo coverage;
   coverage.InsuranceCompanyID = 9;
