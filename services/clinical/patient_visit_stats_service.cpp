@@ -26,9 +26,12 @@ constexpr const char* kAddSql = R"(
   SELECT V.INTERNALVISITID, ?, ?, COALESCE(?, CURRENT_TIMESTAMP(0)), ? FROM PATIENTVISIT V
    WHERE V.INTERNALPATIENTID = ? AND %s)";
 
+// One that is booked ahead counts only if the patient hasn't been here yet.
 constexpr const char* kLatestVisitSql = R"(
   V.INTERNALVISITID = (SELECT FIRST 1 L.INTERNALVISITID FROM PATIENTVISIT L
-                        WHERE L.INTERNALPATIENTID = ? ORDER BY L.VISITDATETIME DESC NULLS LAST))";
+                        WHERE L.INTERNALPATIENTID = ?
+                        ORDER BY IIF(L.VISITDATETIME >= CURRENT_DATE + 1, 1, 0),
+                                 L.VISITDATETIME DESC NULLS LAST))";
 
 class TPatientVisitStatsService : public TZRSecureRemoteADODataModule,
                                   public IPatientVisitStatsService {

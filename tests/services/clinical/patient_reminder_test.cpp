@@ -246,6 +246,8 @@ TEST_F(PatientReminderTest, VisitsKnowWhatHappened) {
         "PATIENTVISIT",
         {{"INTERNALVISITID", visit}, {"INTERNALPATIENTID", 7}, {"VISITDATETIME", 46000 + visit}});
   }
+  Insert("PATIENTVISIT",  // the next check, which is booked already
+         {{"INTERNALVISITID", 3}, {"INTERNALPATIENTID", 7}, {"VISITDATETIME", Now() + 90}});
   AddStudy(1, "P1", {{"INTERNALVISITID", 1}});
   CoPatientVisitStatsService service(admin_);
   EXPECT_TRUE(service.CanDeclineClinicalSummary(7));
@@ -263,7 +265,7 @@ TEST_F(PatientReminderTest, VisitsKnowWhatHappened) {
   CoPatientVisitStatsService(LogIn("visitor"))
       .AddAllPatientVisitsOnQueue(7, "CLINICALSUMMARYDECLINED", true);
   const int visit = Number("SELECT INTERNALVISITID FROM PATIENTSTUDY");
-  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTVISITSTATSQUEUE"), 7);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTVISITSTATSQUEUE"), 8);
   CoPatientVisitStatsService station{TZRServerConnectionImpl(ServerConnection())};
   EXPECT_TRUE(station.ProcessPatientVisitStatsQueue(2));
   EXPECT_TRUE(station.ProcessPatientVisitStatsQueue(0));
