@@ -124,8 +124,8 @@ TEST_F(ChargesTest, AnExamThatNobodyOrderedIsWhatItsImagesAre) {
          {{"SERIESINSTANCEUID", "1.1"}, {"STUDYINSTANCEUID", Uid(1)}, {"MODALITY", "MR"}});
   EXPECT_EQ(Charge().ErrorMessage, "");
   Execute("UPDATE PATIENTSTUDY SET STUDYDATETIME = '2024-05-06 07:08'");
-  const auto studies =
-      CoSystemUtilizationService(admin_).GetStudyStatList(45000, 46000, "MR", "North");
+  const TDateTime day = EncodeDate(2024, 5, 6);
+  const auto studies = CoSystemUtilizationService(admin_).GetStudyStatList(day, day, "MR", "North");
   ASSERT_EQ(studies.size(), 1);
   EXPECT_EQ(studies[0].StudyCount, 1);
 }

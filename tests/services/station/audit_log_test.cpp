@@ -192,7 +192,8 @@ TEST_F(AuditLogTest, EntriesAreFoundHoweverTheyAreTyped) {
   Insert("FACILITIES", {{"INTERNALFACILITYID", 7}, {"FACILITYNAME", "City Clinic"}});
   Execute("UPDATE FACILITIES SET FACILITYNAME = 'North' WHERE INTERNALFACILITYID = 7");
   EXPECT_THAT(studies("", "", "north"), ElementsAre("open"));
-  EXPECT_THAT(What(log.GetPatientLogList(0, 0, 0, " ab1", "", "", "", true, 0, 9)),
+  EXPECT_THAT(What(log.GetPatientLogList(0, DayNumber(Now()) - 1, DayNumber(Now()), " ab1", "", "",
+                                         "", true, 0, 9)),
               ElementsAre("update"));
   EXPECT_THAT(What(log.GetPatientAuditTrail(0, 0, "ab1", "city", true, 0, 9)),
               ElementsAre("update"));
