@@ -328,19 +328,22 @@ void AddArrived(DbClient& db, Study& study, const Study& arrived) {
 }
 
 // The same for the form of a study that was there before, where its user has changed what they
-// tell. `study` is the form with all else that they have brought.
-void KeepArrived(const Study& form, const Study& shown, const Study& arrived, Study& study) {
+// tell. `study` is the form with all else that they have brought. If the session itself has changed
+// the study after them, nothing tells when they were made from what it has planned anew.
+void KeepArrived(const Study& form, const Study& shown, const Study& arrived, bool are_latest,
+                 Study& study) {
   for (const auto note : kNotes) {
     study.*note = MergeNotes(form.*note, shown.*note, arrived.*note);
   }
-  if (!IsSameTime(arrived.StudyDateTime, shown.StudyDateTime)) {
+  if (are_latest && !IsSameTime(arrived.StudyDateTime, shown.StudyDateTime)) {
     study.StudyDateTime = arrived.StudyDateTime;
     study.UTCOffset = arrived.UTCOffset;
   }
   // As if they had come later: an exam that was begun or done is to be read then, too.
   const TConfigSystem& system = Configuration().System();
-  if (arrived.StatusOrder != shown.StatusOrder &&
-      study.StatusOrder <= system.TransmitionInProgressStatusValue.GetValue() &&
+  const int in_transmission = system.TransmitionInProgressStatusValue.GetValue();
+  if ((are_latest || arrived.StatusOrder >= in_transmission) &&
+      arrived.StatusOrder != shown.StatusOrder && study.StatusOrder <= in_transmission &&
       study.StatusOrder != system.ExamDisContinuedStatusValue.GetValue()) {
     study.StatusOrder = std::max(study.StatusOrder, arrived.StatusOrder);
   }
@@ -597,7 +600,7 @@ void SaveStudyForm(DbClient& db, TPatientStudyInfo& study, const StudyFormParts&
         const Study now = ReadStudyForm(db, stored.StudyInstanceUID);
         study_forms.Update(editor.session_guid, study, now);
         KeepVisit(*known.PatientVisitInfo, *now.PatientVisitInfo, *study.PatientVisitInfo);
-        if (has_got_images) KeepArrived(form, known, now, study);
+        KeepArrived(form, known, now, has_got_images, study);
       }
       SettleDepartment(db, form, known, study);
       if (const auto unchanged = is_older ? ReadUnchanged(db, study, parts) : std::nullopt) {

@@ -174,6 +174,20 @@ TEST_F(ImagesBesideFormsTest, AnOrderIsRefusedOnceAColleagueHasChangedItBeforeOr
   }
 }
 
+// Such as a field of the form that is saved at once.
+TEST_F(ImagesBesideFormsTest, AnOrderKeepsWhatTheyHaveToldAlsoIfItsDeskHasChangedItSince) {
+  Order(1);
+  Study form = Open(admin_, 1);
+  Receive(1, [](TZRDicomObject& image) { image.StudyAttribute.StudyComments = "Pacemaker"; });
+  Complete(1);
+  CoRISStudyInfoService(admin_).UpdateScheduledModality(Uid(1), "MR", "", "");
+  form.Comments = "Call back";
+  form.StatusOrder = kDone;
+  ASSERT_EQ(Save(admin_, form).ErrorMessage, "");
+  EXPECT_EQ(form.Comments, "Pacemaker\r\nCall back");
+  EXPECT_EQ(form.StatusOrder, kComplete);
+}
+
 TEST_F(ImagesBesideFormsTest, ARegistrationTakesWhatTheyTellOfThePatientButNotAColleaguesChange) {
   Order(1);
   Patient form = OpenPatient(admin_);
