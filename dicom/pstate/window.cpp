@@ -69,7 +69,9 @@ std::optional<TZRVOIWindow> TZRPSAttribute::VOIWindow() const {
   const TZRImageAttribute& image = Attached().ImageAttribute;
   const quennic::DVPSSoftcopyVOI* voi = State()->getCurrentSoftcopyVOI();
   if (!voi) return std::nullopt;
-  auto window = ReadVOI(*State(), *voi, *this, image.PixelRepresentation() == 1);
+  const bool has_negative_values =
+      image.PixelRepresentation() == 1 || image.Rescale(frame_).Intercept < 0;
+  auto window = ReadVOI(*State(), *voi, *this, has_negative_values);
   if (window && window->Function.empty()) window->Function = image.VOILUTFunction(frame_);
   return window;
 }

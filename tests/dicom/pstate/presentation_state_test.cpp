@@ -556,10 +556,16 @@ TEST_F(PresentationStateTest, AGammaTableBeginsBelowZero) {
     EXPECT_EQ(state_.VOIWindow()->Center, 0) << gamma;
   }
 
+  // As other stations send it, the table doesn't tell that.
+  image_->ImageAttribute.SetRescale(0, {.Slope = 1, .Intercept = -1024});
   object_->SetTransferSyntax(QUENNIC_SYNTAX_IMPLICIT);
-  const auto sent = std::dynamic_pointer_cast<TZRDicomPS>(ReadDicomObject(object_->ToBytes()));
-  sent->PSAttribute.AttachImage(image_, 0);
-  EXPECT_EQ(sent->PSAttribute.VOIWindow()->Center, 0);
+  for (const int center : {0, -600}) {
+    state_.SetVOIWindow({.Center = static_cast<double>(center), .Width = 400});
+    state_.SetGammaVOILUT(2);
+    const auto sent = std::dynamic_pointer_cast<TZRDicomPS>(ReadDicomObject(object_->ToBytes()));
+    sent->PSAttribute.AttachImage(image_, 0);
+    EXPECT_EQ(sent->PSAttribute.VOIWindow()->Center, center);
+  }
 }
 
 TEST_F(PresentationStateTest, ChangingOneImageLeavesOthersTheWindowThatAllTablesHad) {
