@@ -53,15 +53,16 @@ constexpr std::pair<int, const char*> kPlainWords[] = {
     {firebird_status::kDuplicateIndexValue, kTaken},
     {isc_foreign_key_references_present, "The record is in use."},
     {firebird_status::kForeignKey,
-     "Something that the record refers to has been deleted. Please refresh and try again."},
+     "Something that the record refers to has not been chosen, or has been deleted. Please refresh"
+     " and choose again."},
     {isc_not_valid, "A field that has to be filled in is empty."},
     {isc_numeric_out_of_range, "A number is too large."},
     {isc_keytoobig, "A text is too long."},
     {firebird_status::kConversion, "A text stands where a number or a date has to be."},
 };
 
-// The texts of `("MODALITY" = 'CT', "USERID" = 3)`, as `"CT"`: numbers beside them are mostly keys
-// of other rows.
+// The texts of `("USERID" = 3, "MODALITY" = 'CT')`, as `"CT"`: numbers beside them are mostly keys
+// of other rows. Behind several of those, a text is a detail, such as the modifier of a procedure.
 std::string TakenValue(const std::string& message) {
   constexpr std::string_view kBeforeKey = "Problematic key value is (\"";
   const std::size_t found = message.find(kBeforeKey);
@@ -69,8 +70,10 @@ std::string TakenValue(const std::string& message) {
   const std::string key = message.substr(found, message.find('\n', found) - found);
   constexpr std::string_view kBeforeText = "\" = '";
   constexpr std::string_view kMidnight = " 00:00:00.0000";
+  const std::size_t first = key.find(kBeforeText);
+  if (std::ranges::count(key.substr(0, first), '=') > 1) return {};
   std::string texts;
-  for (std::size_t next = key.find(kBeforeText); next != std::string::npos;) {
+  for (std::size_t next = first; next != std::string::npos;) {
     const std::size_t text = next + kBeforeText.size();
     const std::size_t end = std::min(key.find("', \"", text), std::max(text, key.size() - 2));
     std::string value = key.substr(text, end - text);
