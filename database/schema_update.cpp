@@ -28,6 +28,15 @@ void Execute(FirebirdTransaction& transaction, const std::string& sql) {
   }
 }
 
+// Whether old rows allow a new key shows only here.
+void Commit(FirebirdTransaction& transaction) {
+  try {
+    transaction.Commit();
+  } catch (const FirebirdError& error) {
+    throw std::runtime_error("Schema: " + OwnWords(error));
+  }
+}
+
 // The first column of all rows.
 std::vector<std::string> Names(FirebirdTransaction& transaction, std::string_view sql) {
   std::vector<std::string> names;
@@ -214,7 +223,7 @@ void RunChanges(const Steps& done, bool is_new, FirebirdAttachment& attachment) 
     FirebirdTransaction transaction(attachment);
     if (!is_new) Execute(transaction, change);
     Note(name, transaction);
-    transaction.Commit();
+    Commit(transaction);
   }
 }
 
@@ -308,7 +317,7 @@ void ApplySchema(FirebirdAttachment& attachment) {
   const auto commit = [&](auto work) {
     FirebirdTransaction transaction(attachment);
     work(transaction);
-    transaction.Commit();
+    Commit(transaction);
   };
   bool is_new = false;
   std::set<std::string> new_columns;
