@@ -967,5 +967,40 @@ TEST_F(TwoStationsTest, ARestoredBackupUndoesNothingAtTheOther) {
   EXPECT_EQ(second_.Read(kObjects), "1.2.3.1 P1 MILLER 1");
 }
 
+// The order waits at both when the first one's users merge it into its images and correct the
+// result.
+TEST_F(TwoStationsTest, WhatUsersCallAnExamCountsWhereItsOrderStillWaits) {
+  for (ServedStation* station : {&first_, &second_}) {
+    station->Change(Register("P1", "JANE"));
+    station->Change(
+        "INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, INTERNALPATIENTID, STATUSORDER,"
+        " INTERNALSTUDYTYPEID, STUDYDESCRIPTION)"
+        " SELECT '1.2.9', INTERNALPATIENTID, 20, 1, 'Liver' FROM PATIENTMODULE");
+    station->Change(
+        "INSERT INTO STUDYPLAYERLIST (INTERNALSTUDYID, PLAYERTYPE, LASTNAME)"
+        " SELECT INTERNALSTUDYID, 1, 'House' FROM PATIENTSTUDY");
+  }
+  first_.Start();
+  second_.Start();
+  const auto image = CTImage{}.Make();
+  image->StudyAttribute.ReferringPhysicianName = "Hous";
+  Store(first_, *image);
+  Settle();
+  first_.Stop(SIGTERM);
+  second_.Stop(SIGTERM);
+  first_.Change("EXECUTE PROCEDURE MERGESTUDIES('1.2.9', '1.2.3.1', 'ADMIN')");
+  first_.Change("UPDATE PATIENTSTUDY SET STUDYDESCRIPTION = 'Spleen', ISCORRECTED = 'Y'");
+  first_.Change(
+      "UPDATE STUDYPLAYERLIST SET LASTNAME = 'Wilson', ISCORRECTED = 'Y' WHERE PLAYERTYPE = 1");
+  Exchange();
+  for (ServedStation* station : {&first_, &second_}) {
+    EXPECT_EQ(
+        station->Read("SELECT STUDYINSTANCEUID, STUDYDESCRIPTION, LASTNAME FROM PATIENTSTUDY S"
+                      " JOIN STUDYPLAYERLIST L ON L.INTERNALSTUDYID = S.INTERNALSTUDYID"
+                      " AND PLAYERTYPE = 1"),
+        "1.2.3.1 Spleen Wilson");
+  }
+}
+
 }  // namespace
 }  // namespace station
