@@ -62,7 +62,8 @@ constexpr std::pair<int, const char*> kPlainWords[] = {
 };
 
 // The texts of `("USERID" = 3, "MODALITY" = 'CT')`, as `"CT"`: numbers beside them are mostly keys
-// of other rows. Behind several of those, a text is a detail, such as the modifier of a procedure.
+// of other rows. Beside several of those, a text names no entry: it is the modifier of a procedure,
+// or the role for which there are many rules.
 std::string TakenValue(const std::string& message) {
   constexpr std::string_view kBeforeKey = "Problematic key value is (\"";
   const std::size_t found = message.find(kBeforeKey);
@@ -70,18 +71,19 @@ std::string TakenValue(const std::string& message) {
   const std::string key = message.substr(found, message.find('\n', found) - found);
   constexpr std::string_view kBeforeText = "\" = '";
   constexpr std::string_view kMidnight = " 00:00:00.0000";
-  const std::size_t first = key.find(kBeforeText);
-  if (std::ranges::count(key.substr(0, first), '=') > 1) return {};
   std::string texts;
-  for (std::size_t next = first; next != std::string::npos;) {
+  std::string others;
+  std::size_t end = 0;
+  for (std::size_t next; (next = key.find(kBeforeText, end)) != std::string::npos;) {
+    others.append(key, end, next - end);
     const std::size_t text = next + kBeforeText.size();
-    const std::size_t end = std::min(key.find("', \"", text), std::max(text, key.size() - 2));
+    end = std::min(key.find("', \"", text), std::max(text, key.size() - 2));
     std::string value = key.substr(text, end - text);
     if (value.ends_with(kMidnight)) value.resize(value.size() - kMidnight.size());  // a day
     texts += (texts.empty() ? "\"" : ", \"") + value + '"';
-    next = key.find(kBeforeText, end);
   }
-  return texts;
+  others.append(key, end);
+  return std::ranges::count(others, '=') > 1 ? "" : texts;
 }
 
 }  // namespace

@@ -198,9 +198,9 @@ TEST_F(FirebirdTest, RefusalsAreInPlainWords) {
   Run("INSERT INTO USAGE VALUES (1)");
   Run("CREATE TABLE HOLIDAY (DAY_OFF TIMESTAMP UNIQUE)");
   Run("INSERT INTO HOLIDAY VALUES ('2026-12-25')");
-  Run("CREATE TABLE CHARGE (LIST INTEGER, CODE INTEGER, MODIFIER VARCHAR(8),"
-      " UNIQUE (LIST, CODE, MODIFIER))");
-  Run("INSERT INTO CHARGE VALUES (1, 71020, 'LT')");
+  Run("CREATE TABLE RULE (ROLE VARCHAR(8), FROM_STATUS INTEGER, TO_STATUS INTEGER,"
+      " UNIQUE (ROLE, FROM_STATUS, TO_STATUS))");
+  Run("INSERT INTO RULE VALUES ('READER', 20, 30)");
   const struct {
     const char* sql;
     std::string message;
@@ -214,12 +214,11 @@ TEST_F(FirebirdTest, RefusalsAreInPlainWords) {
        "on table \"PRESET\""},
       {"INSERT INTO HOLIDAY VALUES ('2026-12-25')", "There is already such an entry.",
        "There is already an entry \"2026-12-25\".", "on table \"HOLIDAY\""},
-      {"INSERT INTO CHARGE VALUES (1, 71020, 'LT')", "There is already such an entry.", "",
-       "on table \"CHARGE\""},
+      {"INSERT INTO RULE VALUES ('READER', 20, 30)", "There is already such an entry.", "",
+       "on table \"RULE\""},
       {"INSERT INTO USAGE VALUES (5)",
-       "Something that the record refers to has not been chosen, or has been deleted. Please "
-       "refresh"
-       " and choose again.",
+       "Something that the record refers to has not been chosen, or has been deleted. "
+       "Please refresh and choose again.",
        "", "on table \"USAGE\""},
       {"DELETE FROM PRESET", "The record is in use.", "", "on table \"USAGE\""},
       {"INSERT INTO PRESET (ID) VALUES (3)", "A field that has to be filled in is empty.", "",
