@@ -904,22 +904,26 @@ TEST_F(PatientMergeTest, AnExamIsWhatWasOrderedByWhoeverOrderedIt) {
 TEST_F(PatientMergeTest, OfTwoOrdersOfOneExamTheOneThatIsFurtherCounts) {
   constexpr int kOrdered = 20, kScheduled = 30, kCancelled = 70, kArrived = 80;
   const struct {
-    int from, into, merged;
+    int from, into, merged, missed = 0;
   } cases[] = {{kArrived, kScheduled, kArrived},
                {kScheduled, kArrived, kArrived},
+               {kArrived, kScheduled, kScheduled, kArrived},
+               {kScheduled, kArrived, kScheduled, kArrived},
                {kOrdered, kCancelled, kOrdered},
                {kCancelled, kScheduled, kScheduled},
                {kCancelled, kCancelled, kCancelled}};
   AddPatient("P1");
   int study = 1;
-  for (const auto& [from, into, merged] : cases) {
-    SCOPED_TRACE(testing::Message() << from << " into " << into);
+  for (const auto& [from, into, merged, missed] : cases) {
+    SCOPED_TRACE(testing::Message() << from << " into " << into << ", missed " << missed);
     for (const int status : {from, into}) {
       AddStudy(study, "P1",
                {{"STATUSORDER", status},
                 {"INSURANCESTATUS", status == into ? "UNK" : "OK"},
                 {"CANCELLATIONREASON", status == kCancelled ? DbValue("Ill") : DbValue()}});
-      Insert("APPOINTMENTS", {{"INTERNALSTUDYID", study}, {"RESOURCEID", status}});
+      Insert("APPOINTMENTS", {{"INTERNALSTUDYID", study},
+                              {"RESOURCEID", status},
+                              {"STARTTIME", Now() - (status == missed ? 7 : 0)}});
       ++study;
     }
     TMergeStudyOperationInfo merge;
@@ -930,8 +934,7 @@ TEST_F(PatientMergeTest, OfTwoOrdersOfOneExamTheOneThatIsFurtherCounts) {
     EXPECT_EQ(Number("SELECT STATUSORDER FROM PATIENTSTUDY WHERE" + is_merged), merged);
     EXPECT_EQ(Number("SELECT COUNT(CANCELLATIONREASON) FROM PATIENTSTUDY WHERE" + is_merged),
               merged == kCancelled);
-    EXPECT_EQ(Number("SELECT RESOURCEID FROM APPOINTMENTS WHERE" + is_merged),
-              into == kCancelled ? from : into);
+    EXPECT_EQ(Number("SELECT RESOURCEID FROM APPOINTMENTS WHERE" + is_merged), merged);
     EXPECT_EQ(
         Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE INSURANCESTATUS = 'OK' AND" + is_merged),
         from != into);
