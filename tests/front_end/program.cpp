@@ -93,7 +93,10 @@ TEST_F(FrontEndTest, ShowsADiscWhoseImagesLieElsewhereNow) {
                               "  No DICOM files: 1,"),
                     HasSubstr("object does: 1\n    " + (folder_ / "in/cut.dcm\n").string()),
                     HasSubstr("  No such file or directory: 2\n"), Not(HasSubstr("README"))));
-  EXPECT_EQ(Run("--session " + session + " import " + (folder_ / "out").string()).exit_code, 1);
+  const Outcome of_a_file =
+      Run("--session " + session + " import " + (folder_ / "in/ct.dcm").string());
+  EXPECT_EQ(of_a_file.exit_code, 1);
+  EXPECT_THAT(of_a_file.output, HasSubstr("ct.dcm is no folder"));
   // Images stay on the volume that somebody has set up.
   EXPECT_EQ(Run("show " + (folder_ / "in").string() + " " + (folder_ / "shown").string()).exit_code,
             0);

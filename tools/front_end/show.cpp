@@ -69,6 +69,12 @@ void WriteAll(const Station& station, const Guid& session, const std::vector<Sho
                            pictures.string(), SecondsSince(start));
 }
 
+void CheckFolder(const fs::path& folder) {
+  if (!fs::is_directory(folder)) throw std::runtime_error(folder.string() + " is no folder");
+  if (access(folder.c_str(), R_OK | X_OK) != 0)
+    throw std::runtime_error(folder.string() + " can't be read");
+}
+
 // Of "TIME: Failed processing file 'FILE' - error was 'REASON'".
 std::pair<std::string, std::string> FileAndReason(const std::string& error) {
   constexpr std::string_view kBefore = " file '", kBetween = "' - error was '";
@@ -117,6 +123,7 @@ void KeepImagesIn(const ServiceConnection& connection, const fs::path& folder) {
 }
 
 void ImportFolder(const ServiceConnection& connection, const fs::path& folder) {
+  CheckFolder(folder);
   const auto start = Clock::now();
   const std::string path = (fs::absolute(folder) / ".").lexically_normal().parent_path();
   CoDBRegenerationService import(connection);
@@ -163,9 +170,7 @@ void Regenerate(const ServiceConnection& connection) {
 }
 
 void Show(const StartOptions& options, const fs::path& folder, const fs::path& pictures) {
-  if (!fs::is_directory(folder)) throw std::runtime_error(folder.string() + " is no folder");
-  if (access(folder.c_str(), R_OK | X_OK) != 0)
-    throw std::runtime_error(folder.string() + " can't be read");
+  CheckFolder(folder);  // before anybody types a password
   const std::string user = "admin";
   const std::string password = ReadPassword("Password: ");
 
