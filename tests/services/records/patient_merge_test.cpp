@@ -905,25 +905,35 @@ TEST_F(PatientMergeTest, OfTwoOrdersOfOneExamTheOneThatIsFurtherCounts) {
   constexpr int kOrdered = 20, kScheduled = 30, kCancelled = 70, kArrived = 80;
   const struct {
     int from, into, merged, missed = 0;
+    bool has_come_later = false;
   } cases[] = {{kArrived, kScheduled, kArrived},
                {kScheduled, kArrived, kArrived},
                {kArrived, kScheduled, kScheduled, kArrived},
                {kScheduled, kArrived, kScheduled, kArrived},
+               {kArrived, kScheduled, kArrived, kArrived, true},
                {kOrdered, kCancelled, kOrdered},
                {kCancelled, kScheduled, kScheduled},
                {kCancelled, kCancelled, kCancelled}};
   AddPatient("P1");
   int study = 1;
-  for (const auto& [from, into, merged, missed] : cases) {
+  for (const auto& [from, into, merged, missed, has_come_later] : cases) {
     SCOPED_TRACE(testing::Message() << from << " into " << into << ", missed " << missed);
     for (const int status : {from, into}) {
+      const TDateTime day = Now() - (status == missed ? 7 : 0);
       AddStudy(study, "P1",
                {{"STATUSORDER", status},
+                {"STUDYDATETIME", status == from ? DbValue(day) : DbValue()},
+                {"INSTITUTIONNAME", std::to_string(status)},
                 {"INSURANCESTATUS", status == into ? "UNK" : "OK"},
                 {"CANCELLATIONREASON", status == kCancelled ? DbValue("Ill") : DbValue()}});
-      Insert("APPOINTMENTS", {{"INTERNALSTUDYID", study},
-                              {"RESOURCEID", status},
-                              {"STARTTIME", Now() - (status == missed ? 7 : 0)}});
+      Insert("APPOINTMENTS",
+             {{"INTERNALSTUDYID", study}, {"RESOURCEID", status}, {"STARTTIME", day}});
+      if (status == missed && !has_come_later) {
+        Execute(
+            "UPDATE STUDYSTATUSTRANSITIONS SET GMTTIMESTAMP = DATEADD(-7 DAY TO GMTTIMESTAMP)"
+            " WHERE INTERNALSTUDYID = " +
+            std::to_string(study));
+      }
       ++study;
     }
     TMergeStudyOperationInfo merge;
@@ -935,6 +945,12 @@ TEST_F(PatientMergeTest, OfTwoOrdersOfOneExamTheOneThatIsFurtherCounts) {
     EXPECT_EQ(Number("SELECT COUNT(CANCELLATIONREASON) FROM PATIENTSTUDY WHERE" + is_merged),
               merged == kCancelled);
     EXPECT_EQ(Number("SELECT RESOURCEID FROM APPOINTMENTS WHERE" + is_merged), merged);
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM WORKLISTDISPLAY S NATURAL JOIN APPOINTMENTS A"
+                     " WHERE S.STUDYDATETIME = A.STARTTIME AND S.INSTITUTIONNAME = A.RESOURCEID"
+                     " AND" +
+                     is_merged),
+              1)
+        << "where and when the patient is expected";
     EXPECT_EQ(
         Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE INSURANCESTATUS = 'OK' AND" + is_merged),
         from != into);
