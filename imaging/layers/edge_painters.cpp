@@ -17,37 +17,42 @@ TRect Moved(TPoint size, int left, int top) {
   return {left, top, left + size.X, top + size.Y};
 }
 
-// Steps inward by the size of the text until it is clear of others.
+// Steps inward by the size of the text until it is clear of others. Beyond the middle it would name
+// the opposite side, so it steps along its edge instead.
 void PlaceMarker(const std::string& text, TZRAnnotationLocation edge, TAnnotationCalc& texts) {
   if (text.empty()) return;
-  constexpr int kMostSteps = 30;
+  constexpr int kMostAlong = 10;
   const TPoint size = texts.Measure(text), picture = texts.Picture();
   // A picture of a few pixels would be all letter.
   if (std::min(picture.X, picture.Y) < 3 * size.Y) return;
   const TRect& region = texts.AnnotationRegion();
-  const TPoint middle{(picture.X - size.X) / 2, (picture.Y - size.Y) / 2};
-  TDispSize marker{.Text = text, .AnnotType = atDirection, .AnnotLocation = edge};
-  for (int step = 0; step < kMostSteps; ++step) {
+  const auto place = [&](int inward, int along) {
+    const int x = (picture.X - size.X) / 2 + along * size.X;
+    const int y = (picture.Y - size.Y) / 2 + along * size.Y;
     switch (edge) {
       case alTop:
-        marker.Rect = Moved(size, middle.X, region.Top + step * size.Y);
-        break;
+        return Moved(size, x, region.Top + inward * size.Y);
       case alBottom:
-        marker.Rect = Moved(size, middle.X, region.Bottom - (step + 1) * size.Y);
-        break;
+        return Moved(size, x, region.Bottom - (inward + 1) * size.Y);
       case alLeft:
-        marker.Rect = Moved(size, region.Left + step * size.X, middle.Y);
-        break;
+        return Moved(size, region.Left + inward * size.X, y);
       default:
-        marker.Rect = Moved(size, region.Right - (step + 1) * size.X, middle.Y);
+        return Moved(size, region.Right - (inward + 1) * size.X, y);
     }
-    const TRect& place = marker.Rect;
+  };
+  const bool is_centered = edge == alTop || edge == alBottom;
+  const int to_middle = (is_centered ? picture.Y / size.Y : picture.X / size.X) / 2;
+  TDispSize marker{
+      .Rect = place(0, 0), .Text = text, .AnnotType = atDirection, .AnnotLocation = edge};
+  for (int step = 0; step < to_middle + kMostAlong; ++step) {
+    const TRect free = step < to_middle ? place(step, 0) : place(0, step - to_middle + 1);
     if (!texts.DoesTextCollide(
-            {place.Left - kBeside, place.Top, place.Right + kBeside, place.Bottom})) {
+            {free.Left - kBeside, free.Top, free.Right + kBeside, free.Bottom})) {
+      marker.Rect = free;
       break;
     }
   }
-  if (edge == alTop || edge == alBottom) marker.Just = TextAlignment::Center;
+  if (is_centered) marker.Just = TextAlignment::Center;
   if (edge == alRight) marker.Just = TextAlignment::Right;
   texts.Add(std::move(marker));
 }

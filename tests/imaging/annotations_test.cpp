@@ -300,6 +300,17 @@ TEST_F(AnnotationLayout, LettersKeepAwayFromTexts) {
   }
 }
 
+TEST_F(AnnotationLayout, LettersStayAtTheirSideOfAWholeSpine) {
+  TAnnotationCalc calc(canvas_, font_, {400, 400});
+  const TRect names{190, 0, 210, 400};
+  calc.Reserve(names);
+  PlaceDirections({.Bottom = "F", .Top = "H"}, plCenter, calc);
+  const TRect &head = calc.Texts()[0].Rect, &feet = calc.Texts()[1].Rect;
+  EXPECT_LT(head.Bottom, 200);
+  EXPECT_GT(feet.Top, 200);
+  EXPECT_GT(std::min(head.Left, feet.Left), names.Right);
+}
+
 TEST_F(AnnotationLayout, AScoutInTheCornerHidesNoText) {
   calc_.Reserve({kPicture.X - 80, kPicture.Y - 60, kPicture.X, kPicture.Y});
   for (const auto place : {alBottomLeft, alBottomRight}) {
