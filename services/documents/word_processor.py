@@ -644,7 +644,8 @@ class Office(unohelper.Base, XJob):
             gaps = page.createReplaceDescriptor()
             gaps.SearchString = GAP
             page.replaceAll(gaps)
-            for gap in [gap for text in texts_around(page) for gap in letters_in(text, GAP)]:
+            texts = (page.getText(), *texts_around(page))  # a search leaves out protected cells
+            for gap in [gap for text in texts for gap in letters_in(text, GAP)]:
                 gap.setString("")
             if extension == b"pdf" and sum(map(len, (document, letterhead, body))) > LONGEST_PARAGRAPH:
                 break_up(page.getText())
