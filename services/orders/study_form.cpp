@@ -309,6 +309,10 @@ void SettleUTCOffset(DbClient& db, Study& study, int read) {
 constexpr std::string Study::*kNotes[] = {&Study::Comments, &Study::ClinicalNotes,
                                           &Study::SuspectedDiagnosis, &Study::Symptom};
 
+bool WasMade(DbClient& db, int study) {
+  return Value<int>(db, {"SELECT 1 FROM RDB$DATABASE WHERE HAS_IMAGES(?)", study}).has_value();
+}
+
 // The study's images have arrived while the form was filled in, so the user hasn't seen what they
 // tell. When they were made counts, not when that was planned.
 void AddArrived(DbClient& db, Study& study, const Study& arrived) {
@@ -319,10 +323,8 @@ void AddArrived(DbClient& db, Study& study, const Study& arrived) {
   if (study.InternalDepartmentID < 1 && study.DepartmentName == arrived.DepartmentName) {
     study.InternalDepartmentID = arrived.InternalDepartmentID;
   }
-  const bool was_made =
-      Value<int>(db, {"SELECT 1 FROM RDB$DATABASE WHERE HAS_IMAGES(?)", arrived.InternalStudyID})
-          .has_value();
-  if (arrived.StudyDateTime > 0 && (was_made || study.StudyDateTime <= 0)) {
+  if (arrived.StudyDateTime > 0 &&
+      (study.StudyDateTime <= 0 || WasMade(db, arrived.InternalStudyID))) {
     study.StudyDateTime = arrived.StudyDateTime;
   }
 }
@@ -330,8 +332,8 @@ void AddArrived(DbClient& db, Study& study, const Study& arrived) {
 // The same for the form of a study that was there before, where its user has changed what they
 // tell. `study` is the form with all else that they have brought. If the session itself has changed
 // the study after them, nothing tells when they were made from what it has planned anew.
-void KeepArrived(const Study& form, const Study& shown, const Study& arrived, bool are_latest,
-                 Study& study) {
+void KeepArrived(DbClient& db, const Study& form, const Study& shown, const Study& arrived,
+                 bool are_latest, Study& study) {
   for (const auto note : kNotes) {
     study.*note = MergeNotes(form.*note, shown.*note, arrived.*note);
   }
@@ -342,9 +344,10 @@ void KeepArrived(const Study& form, const Study& shown, const Study& arrived, bo
   // As if they had come later: an exam that was begun or done is to be read then, too.
   const TConfigSystem& system = Configuration().System();
   const int in_transmission = system.TransmitionInProgressStatusValue.GetValue();
-  if ((are_latest || arrived.StatusOrder >= in_transmission) &&
-      arrived.StatusOrder != shown.StatusOrder && study.StatusOrder <= in_transmission &&
-      study.StatusOrder != system.ExamDisContinuedStatusValue.GetValue()) {
+  if (arrived.StatusOrder != shown.StatusOrder && study.StatusOrder <= in_transmission &&
+      study.StatusOrder != system.ExamDisContinuedStatusValue.GetValue() &&
+      (are_latest ||
+       (arrived.StatusOrder >= in_transmission && WasMade(db, arrived.InternalStudyID)))) {
     study.StatusOrder = std::max(study.StatusOrder, arrived.StatusOrder);
   }
 }
@@ -600,7 +603,7 @@ void SaveStudyForm(DbClient& db, TPatientStudyInfo& study, const StudyFormParts&
         const Study now = ReadStudyForm(db, stored.StudyInstanceUID);
         study_forms.Update(editor.session_guid, study, now);
         KeepVisit(*known.PatientVisitInfo, *now.PatientVisitInfo, *study.PatientVisitInfo);
-        KeepArrived(form, known, now, has_got_images, study);
+        KeepArrived(db, form, known, now, has_got_images, study);
       }
       SettleDepartment(db, form, known, study);
       if (const auto unchanged = is_older ? ReadUnchanged(db, study, parts) : std::nullopt) {

@@ -17,7 +17,7 @@ namespace {
 using Study = TPatientStudyInfo;
 using Patient = TPatientRegistrationInfo;
 
-constexpr int kDone = 105, kDiscontinued = 110, kComplete = 120, kUpdated = 24;
+constexpr int kArrived = 80, kDone = 105, kDiscontinued = 110, kComplete = 120, kUpdated = 24;
 
 class ImagesBesideFormsTest : public StoringTest {
  protected:
@@ -211,6 +211,17 @@ TEST_F(ImagesBesideFormsTest, ARegistrationTakesWhatTheyTellOfThePatientButNotAC
   ASSERT_EQ(OpenPatient(other_desk_).ContactCountry, "DE");
   form.ContactCity = "Ulm";
   EXPECT_EQ(Save(admin_, form).ErrorCode, kUpdated);
+}
+
+TEST_F(ImagesBesideFormsTest, AnOrderWithoutThemGetsTheStatusThatItsDeskHasChosenLast) {
+  Order(1);
+  Study form = Open(admin_, 1);
+  CoRISStudyInfoService(admin_).UpdateScheduledModality(Uid(1), "MR", "", "");
+  Execute("UPDATE PATIENTSTUDY SET STATUSORDER = " + std::to_string(kComplete) +
+          ", CHANGEDBYSESSION = LASTUPDATEUSERSESSIONGUID");
+  form.StatusOrder = kArrived;
+  ASSERT_EQ(Save(admin_, form).ErrorMessage, "");
+  EXPECT_EQ(form.StatusOrder, kArrived);
 }
 
 }  // namespace
