@@ -363,6 +363,20 @@ TEST_F(RegistrationTest, ANewcomerWhomEightDesksRegisterIsOnePatient) {
   EXPECT_GT(keys[0], 0);
 }
 
+TEST_F(RegistrationTest, ANewcomerWhoCannotBeLinkedIsNotRegisteredAtEachAttempt) {
+  Patient newcomer;
+  newcomer.InternalPatientID = -1;
+  newcomer.LastName = "Doe";
+  TDBPostResultInfo result;
+  for (int attempt = 0; attempt < 2; ++attempt) {
+    desk_.PostAndLinkPatient(newcomer, "", "", {999}, result);
+    EXPECT_EQ(result.ErrorMessage, "The patient has been deleted or merged.");
+  }
+  desk_.PostAndLinkPatient(newcomer, "", "", {}, result);
+  EXPECT_EQ(result.ErrorMessage, "");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTMODULE WHERE FAMILYNAME = 'Doe'"), 1);
+}
+
 TEST_F(RegistrationTest, AnIDStaysWithItsOwnerWhoeverElseComesWithIt) {
   Patient anna, lena, out;
   anna.PatientID = "A1";
