@@ -870,6 +870,7 @@ TEST_F(GroupedReportsTest, ARenamedReportGoesWithItsFormerCopyWhicheverExamIsThe
 TEST_F(GroupedReportsTest, AnExamThatHasJoinedAnotherGroupKeepsItsReport) {
   Store(*WriteReport(kDraft, "No findings"));
   Group(kFirst, kStudy);
+  Execute("UPDATE SROBJECTS SET VERIFIED = 'Y'");
   Group(kStudy, kThird, /*anew=*/true);
   CoSRInfoService service(admin_);
   const auto listed = [&](const std::string& study) {
@@ -950,6 +951,30 @@ TEST_F(GroupedReportsTest, ANoticeFromElsewhereIsSeenFromOtherExams) {
   CoSRInfoService service(admin_);
   EXPECT_EQ(service.GetPriorSRList("P1", "HOSPITAL", kThird, 0).size(), 1);
   EXPECT_EQ(service.GetCurrentStudySRInfo("", "", kFirst).ReportInfoList.size(), 1);
+}
+
+// Somebody had grouped the wrong ones, or given the exam to the wrong patient.
+TEST_F(GroupedReportsTest, ADraftIsOnlyAboutItsExamOnceTheyAreSeparated) {
+  Store(*WriteReport(kDraft, "No findings"));
+  for (const char* leaving : {kFirst, kStudy}) {
+    Group(kFirst, kStudy);
+    EXPECT_EQ(Waiting(kFirst).size(), 1);
+    Execute(
+        "EXECUTE PROCEDURE SPLIT_STUDYGROUP((SELECT INTERNALSTUDYID FROM PATIENTSTUDY"
+        " WHERE STUDYINSTANCEUID = :LEAVING))",
+        {{"LEAVING", leaving}});
+    EXPECT_EQ(Waiting(kFirst), StringArray()) << leaving;
+    EXPECT_EQ(Waiting(kStudy), StringArray{kDraft});
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM GENERALSERIES WHERE MODALITY = 'SR'"), 1);
+  }
+  for (const char* place : {kStudy, kFirst}) {
+    Group(kFirst, kStudy);
+    const std::string changed = Change(place);
+    CoStudyGroupService(admin_).DeleteStudyGroup(kFirst);
+    EXPECT_EQ(Waiting(place), StringArray{changed});
+    EXPECT_EQ(Waiting(kFirst).size(), place == kFirst)
+        << "what somebody has made of it there stays";
+  }
 }
 
 // Another station may know the study as that of the patient who had it before.
