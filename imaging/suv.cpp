@@ -76,6 +76,9 @@ UptakeData ReadUptakeData(const TZRDicomImage& image) {
   const bool is_as_of_injection = image.ImageAttribute.DecayCorrection() == "ADMIN";
   data.HalfLife = is_as_of_injection ? 0 : tracer.RadionuclideHalfLife();
   data.Height = image.PatientAttribute.PatientsSize();
+  // Some devices send the centimeters that were typed there, where meters belong.
+  constexpr double kTallerThanAnybody = 1000;
+  if (data.Height > kTallerThanAnybody) data.Height /= 100;
   data.Weight = image.PatientAttribute.PatientsWeight();
   data.Sex = image.PatientAttribute.PatientsSex();
   data.SeriesDate = instance.SeriesDate();

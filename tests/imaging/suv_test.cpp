@@ -71,6 +71,15 @@ TEST(SUV, GoesByTheTimesThatMakersTell) {
   }
 }
 
+TEST(SUV, KnowsAHeightThatADeviceTellsInCentimeters) {
+  const auto image = std::dynamic_pointer_cast<TZRDicomImage>(
+      CreateEmptyDicomObject("1.2.840.10008.5.1.4.1.1.128"));
+  for (const char* height : {"1.7", "170"}) {
+    image->PatientAttribute.SetTagStr({0x0010, 0x1020}, height);
+    EXPECT_EQ(ReadUptakeData(*image).Height, 170) << height;
+  }
+}
+
 TEST(SUV, IsUnknownWhereTheSeriesMayHaveBegunAtAnotherTime) {
   const auto image = std::dynamic_pointer_cast<TZRDicomImage>(
       CreateEmptyDicomObject("1.2.840.10008.5.1.4.1.1.128"));
