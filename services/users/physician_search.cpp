@@ -111,6 +111,10 @@ Sql IsNamed(const std::string& text) {
       named.AddCriteria(SearchName({"%s", column}, part, Accents::Ignored));
     }
   }
+  // A practice may stand there with the names of its physicians.
+  if (text.find(',') != text.npos) {
+    named.AddOptionalCriteria(SearchName({"U.LASTNAME"}, text, Accents::Ignored));
+  }
   return named.SQLSubCriteria();
 }
 

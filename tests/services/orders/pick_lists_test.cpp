@@ -44,7 +44,8 @@ TEST_F(PickListsTest, PhysiciansAreFoundByNameRoleFacilityAndIssuer) {
                {"u2", "Smith", "Joan", "ISREADINGPHYSICIAN", {"North", "South"}, nullptr},
                {"u3", "Jones", "Smithy", "ISREADINGPHYSICIAN", {}, "CITY"},
                {"u4", "Smith", "Tom", "ISTRANSCRIPTIONIST", {}, nullptr},
-               {"smith5", "O'Brien", "Pat", "ISREFERRINGPHYSICIAN", {"North"}, nullptr}};
+               {"smith5", "O'Brien", "Pat", "ISREFERRINGPHYSICIAN", {"North"}, nullptr},
+               {"u6", "Drs. House, Wilson", "", "ISREADINGPHYSICIAN", {}, nullptr}};
   for (const auto& u : users) {
     const int id = AddUser(u.login);
     Execute(
@@ -77,6 +78,7 @@ TEST_F(PickListsTest, PhysiciansAreFoundByNameRoleFacilityAndIssuer) {
       {"Smith, Jo", {}, {}, true, {"u2"}},
       {"^Smithy", {}, {}, true, {"u3"}},
       {"u1", {}, {}, true, {"u1"}},
+      {"drs. house, w", {}, {}, true, {"u6"}},
       {"  ", {}, {}, true, {}},
       {"Smith", {"North", "South"}, {}, false, {"u2"}},
       {"Smith", {"North", "North"}, {}, false, {"u1", "u2"}},
