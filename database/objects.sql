@@ -1215,7 +1215,8 @@ BEGIN
 END^
 
 -- The objects of a study that go onto a disc, and their names there. Each option is "Y" or "N"; a user
--- gets only what this user may see. States that are burnt into the images needn't come along.
+-- gets only what this user may see. States that are burnt into the images needn't come along, nor need signed
+-- reports that were amended since.
 CREATE OR ALTER PROCEDURE FIND_ALLCDOBJECTS (
   INPUTSTUDYUID VARCHAR(64), USERNAME VARCHAR(64), BURNSIGNEDDIAGSR CHAR(1), BURNIMAGES CHAR(1),
   BURNPRESENTATIONSTATES CHAR(1), BURNCADSR CHAR(1), BURNALLDIAGSR CHAR(1), BURNDOCS CHAR(1),
@@ -1244,11 +1245,14 @@ BEGIN
                WHEN 'SR' THEN CASE
                  WHEN D.DOCTYPEID NOT IN (1, 90000) THEN :BURNDOCS  -- a letter, say
                  WHEN :BURNALLDIAGSR = 'Y' THEN 'Y'
-                 WHEN D.VERIFIED = 'Y' THEN :BURNSIGNEDDIAGSR
+                 WHEN D.VERIFIED = 'Y' AND 'N' = (SELECT RESULT FROM ISPREDECESSOROFSIGNEDREPORT(O.SOPINSTANCEUID))
+                   THEN :BURNSIGNEDDIAGSR
                END
                WHEN 'DOC' THEN IIF(
                  F.DOCTYPEID IN (1, 90000) AND  -- a report, though in a PDF file
-                 'Y' IN (:BURNALLDIAGSR, IIF(F.TITLE = 'FINAL', :BURNSIGNEDDIAGSR, 'N')), 'Y', :BURNDOCS)
+                 ('Y' = :BURNALLDIAGSR OR
+                  ('Y' = :BURNSIGNEDDIAGSR AND F.TITLE = 'FINAL' AND
+                   'N' = (SELECT RESULT FROM ISPREDECESSOROFSIGNEDREPORT(O.SOPINSTANCEUID)))), 'Y', :BURNDOCS)
                WHEN 'HC' THEN :BURNHC
                WHEN 'CADSR' THEN :BURNCADSR
                WHEN 'PR' THEN IIF(:BURNINPRESENTATIONSTATES IS DISTINCT FROM 'Y',

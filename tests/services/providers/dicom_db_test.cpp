@@ -429,6 +429,10 @@ TEST_F(ServiceTest, ADiscHasTheReportsThatItIsToHave) {
   add("signed", 1, "Y");
   add("draft", 90000, "N");
   add("letter", letter, "Y");
+  add("amended", 1, "Y");
+  Execute(
+      "INSERT INTO SRPREDECESSORDOCUMENTS (REFSOPINSTANCEUID, PREDSOPINSTANCEUID)"
+      " VALUES ('signed', 'amended')");
   Execute(
       "INSERT INTO GENERALSERIES (SERIESINSTANCEUID, STUDYINSTANCEUID, MODALITY)"
       " VALUES ('1.2', '1', 'DOC')");
@@ -452,7 +456,7 @@ TEST_F(ServiceTest, ADiscHasTheReportsThatItIsToHave) {
     return uids;
   };
   EXPECT_EQ(burnt("BURNSIGNEDDIAGSR"), "signed;FINAL;");
-  EXPECT_EQ(burnt("BURNALLDIAGSR"), "signed;draft;FINAL;PRELIMINARY;");
+  EXPECT_EQ(burnt("BURNALLDIAGSR"), "signed;draft;amended;FINAL;PRELIMINARY;");
   EXPECT_EQ(burnt("BURNDOCS"), "letter;FINAL;PRELIMINARY;FAX;");
   EXPECT_EQ(burnt("BURNIMAGES"), "");
 }
