@@ -305,19 +305,26 @@ class TRISPatientOrderInfoService : public TZRSecureRemoteADODataModule,
     return refusal.ErrorCode != 0 ? refusal : result;
   }
 
-  // Booking a room for a cancelled study makes it an order again: cancelled studies keep no room.
-  // Those of its group go along, unless one is made nevertheless.
+  // Booking a room for a study that was cancelled, or given up without images, makes it an order
+  // again: cancelled studies keep no room. Those of its group go along, unless one is made
+  // nevertheless. Its day is that of the appointment, whatever was planned before.
   void Renew(int study, const std::string& user) {
     const auto& settings = Configuration().System();
-    const int cancelled = settings.CancelledStatusValue.GetValue();
-    if (Value<int>(*this, {"SELECT STATUSORDER FROM PATIENTSTUDY WHERE INTERNALSTUDYID = ?",
-                           study}) != cancelled) {
-      return;
+    const auto given_up = Value<int>(
+        *this, {"SELECT STATUSORDER FROM PATIENTSTUDY WHERE INTERNALSTUDYID = ?"
+                " AND (STATUSORDER = ? OR (STATUSORDER = ? AND NOT HAS_IMAGES(INTERNALSTUDYID)))",
+                study, settings.CancelledStatusValue.GetValue(),
+                settings.ExamDisContinuedStatusValue.GetValue()});
+    if (given_up) {
+      Execute(*this, {"UPDATE PATIENTSTUDY SET STATUSORDER = ?, LASTUPDATEUSER = ?,"
+                      " CHANGEDBYSESSION = ? WHERE INTERNALSTUDYID IN %s AND STATUSORDER = ?",
+                      settings.OrderedStatusValue.GetValue(), user, SessionGUID(),
+                      InList(WithGroupedStudies(*this, {study})), *given_up});
     }
-    Execute(*this, {"UPDATE PATIENTSTUDY SET STATUSORDER = ?, LASTUPDATEUSER = ?,"
-                    " CHANGEDBYSESSION = ? WHERE INTERNALSTUDYID IN %s AND STATUSORDER = ?",
-                    settings.OrderedStatusValue.GetValue(), user, SessionGUID(),
-                    InList(WithGroupedStudies(*this, {study})), cancelled});
+    Execute(*this, {"UPDATE PATIENTSTUDY SET STUDYDATETIME = NULL, LASTUPDATEUSER = ?,"
+                    " CHANGEDBYSESSION = ? WHERE INTERNALSTUDYID = ? AND STATUSORDER < ?"
+                    " AND STUDYDATETIME IS NOT NULL AND NOT HAS_IMAGES(INTERNALSTUDYID)",
+                    user, SessionGUID(), study, settings.ExamInProgressStatusValue.GetValue()});
   }
 
   // Returns the study's key. Other changes of the patient's exams wait until the room is booked.

@@ -228,6 +228,20 @@ TEST_F(OrdersTest, AGroupThatWasCancelledIsOrderedAgainWithOneOfItsExams) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE STATUSORDER = 115"), 1);
 }
 
+TEST_F(OrdersTest, AnExamThatIsBookedAnewIsListedOnThatDay) {
+  constexpr int kOrdered = 20, kScheduled = 30, kGivenUp = 110;
+  AddPatient("P1", {{"INTERNALPATIENTID", 7}});
+  const auto exam = Order(7, {11}).StudySummaryInfoList[0];
+  for (const int status : {kScheduled, kGivenUp}) {
+    Execute("UPDATE PATIENTSTUDY SET STUDYDATETIME = LOCALTIMESTAMP, STATUSORDER = " +
+            std::to_string(status));
+    ASSERT_EQ(Book(orders_, exam, 11, noon_, 1), 0);
+    EXPECT_EQ(Number("SELECT STATUSORDER FROM WORKLISTDISPLAY S NATURAL JOIN APPOINTMENTS A"
+                     " WHERE S.STUDYDATETIME = A.STARTTIME"),
+              status == kGivenUp ? kOrdered : status);
+  }
+}
+
 TEST_F(OrdersTest, TheFormOffersARoomWhereTheExamCanBeMade) {
   using enum TConvertToAppointmentErrorEnum;
   AddPatient("P1", {{"INTERNALPATIENTID", 7}});
