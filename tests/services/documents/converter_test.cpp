@@ -435,6 +435,17 @@ TEST(DocumentConverter, WritesFindingsWhereTheTemplateHasThemOrBelowIt) {
   }
 }
 
+TEST(DocumentConverter, NumbersFindingsFromTheFirstOneOn) {
+  const Binary findings = ToBytes(
+      "<html><head><title>CT</title></head><body>\n<ol><li>stone<li>cyst</ol></body></html>");
+  for (const char* place :
+       {"{Body}", "Findings: {Body}", "\\pard\\qj\\li400\\sl276 {Body}\\par end"}) {
+    EXPECT_THAT(PagesOf(RunDocumentJob({.document = MakeTemplate(place), .body = findings})),
+                AllOf(HasSubstr("1. stone"), HasSubstr("2. cyst")))
+        << place;
+  }
+}
+
 TEST(DocumentConverter, FillsTablesAtTheBeginningOfSections) {
   const std::string table = "\\trowd\\cellx4000\\intbl {City}\\cell\\row\\pard ";
   const std::string begins[] = {"\\sect\\sectd ", "\\sect\\sectd\\sbknone "};
