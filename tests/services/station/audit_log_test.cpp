@@ -18,7 +18,7 @@ class AuditLogTest : public WorklistTest {
  protected:
   AuditLogTest() {
     AddPatient("1", {{"FAMILYNAME", "MÜLLER"}});
-    AddPatient("2", {{"FAMILYNAME", "DOE"}});
+    AddPatient("2", {{"FAMILYNAME", "DOE"}, {"GIVENNAME", "JANE"}});
     AddStudy(1, "1", {{"STATUSORDER", 120}});
     AddStudy(2, "2", {{"STATUSORDER", 30}});
   }
@@ -99,6 +99,10 @@ TEST_F(AuditLogTest, LogsAreReadPageByPage) {
   const TZRStudyLogInfoList first = StudyLog(FrontEnd(), "muller", 0, 2);
   EXPECT_THAT(What(first), ElementsAre("three", "two"));
   EXPECT_THAT(What(StudyLog(FrontEnd(), "muller", first[1].EntryID, 2)), ElementsAre("one"));
+  for (const char* name : {"doe ", "Doe^J", "Doe, J"}) {
+    EXPECT_THAT(What(StudyLog(FrontEnd(), name)), ElementsAre("four")) << name;
+  }
+  EXPECT_TRUE(StudyLog(FrontEnd(), "Doe, M").empty());
 }
 
 TEST_F(AuditLogTest, ATrailFollowsWhoeverChangesItsName) {
