@@ -231,10 +231,10 @@ void InstanceStep::ProcessImageInfo() {
     row_.AssignFieldValue(column, pixels.Anatomy(sequence).Code);
   }
   row_.AssignFieldValue("FRAMETIMEVECTOR", pixels.FrameTimeVectorStr());
+  row_.AssignFieldValue("IMAGELATERALITY", pixels.ImageLaterality());
   if (const auto* mammogram = dynamic_cast<const TZRDicomMGImage*>(image)) {
     row_.AssignFieldValue("VIEWCODE", mammogram->ViewCode().Code);
     row_.AssignFieldValue("VIEWMODCODE", mammogram->ViewModifierCode().Code);
-    row_.AssignFieldValue("IMAGELATERALITY", pixels.ImageLaterality());
   }
   const std::pair<const char*, int> numbers[] = {
       {"ECHONUMBER", pixels.EchoNumber()},

@@ -465,8 +465,11 @@ TEST_F(ImportRowsTest, EnhancedImageHasARowForEachFrame) {
     groups.Write(macro::kPixelMeasures, frame).SetTagFloatArray({0x0028, 0x0030}, {0.5, 0.25});
   }
   image = std::dynamic_pointer_cast<TZRDicomImage>(CreateDicomObject(object->File()));
+  image->ImageAttribute.SetImageLaterality("L");
   Import(*image);
-  EXPECT_EQ(Rows("SELECT NUMBEROFFRAMES, \"ROWS\", COLS, PLANE FROM SERIESOBJECTS"), "3 64 32 4");
+  EXPECT_EQ(
+      Rows("SELECT NUMBEROFFRAMES, \"ROWS\", COLS, PLANE, IMAGELATERALITY FROM SERIESOBJECTS"),
+      "3 64 32 4 L");
   EXPECT_EQ(Rows("SELECT FRAMENUMBER, PLANE, IMAGEPOSITION2, IMAGEORIENTATION12, PIXELSPACING1"
                  " FROM SERIESOBJECTSFRAMES"),
             "0 3 0 0 0.25; 1 3 5 0 0.25; 2 2 10 -1 0.25");

@@ -200,7 +200,7 @@ TEST_F(TemplateTest, IsOfferedForItsProcedureUnderAnotherCode) {
   EXPECT_THAT(templates.GetTemplatesForStudy(kStudy, 0, true, true), SizeIs(1));
 }
 
-TEST_F(TemplateTest, IsOfferedForTheSidesOfAMammogramWithoutAnOrder) {
+TEST_F(TemplateTest, IsOfferedForTheSidesOfXRaysWithoutAnOrder) {
   for (const char* side : {"LEFT", "RIGHT", "BOTH"}) {
     TTemplateInfo info = Template(side, std::string(side) + ".rtf");
     info.Lateralities.Add().InternalCodeID = Number(
@@ -216,9 +216,11 @@ TEST_F(TemplateTest, IsOfferedForTheSidesOfAMammogramWithoutAnOrder) {
     return names;
   };
   EXPECT_EQ(offered(), "");
-  Execute("UPDATE GENERALSERIES SET MODALITY = 'MG'");
   Execute("UPDATE SERIESOBJECTS SET IMAGELATERALITY = 'L'");
-  EXPECT_EQ(offered(), "LEFT ");
+  for (const char* modality : {"DX", "MG"}) {
+    Execute("UPDATE GENERALSERIES SET MODALITY = :MODALITY", {{"MODALITY", modality}});
+    EXPECT_EQ(offered(), "LEFT ") << modality;
+  }
   Insert("GENERALSERIES", {{"SERIESINSTANCEUID", "1.2.3.1.2"},
                            {"STUDYINSTANCEUID", kStudy},
                            {"INTERNALSTUDYID", Number("SELECT INTERNALSTUDYID FROM PATIENTSTUDY")},
