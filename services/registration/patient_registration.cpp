@@ -267,7 +267,7 @@ void UpdateRegistration(DbClient& db, TPatientRegistrationInfo& patient, const S
     patient = stored;
     return;
   }
-  if (has_got_images) {
+  if (shown.Get()) {
     patient.Notes = MergeNotes(
         notes, static_cast<const TPatientRegistrationInfo&>(*shown.Get()).Notes, stored.Notes);
   }

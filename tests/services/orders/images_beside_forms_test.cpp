@@ -4,6 +4,7 @@
 
 #include <functional>
 
+#include "contract/insured_coverage_info_service.h"
 #include "contract/object_storage_service.h"
 #include "contract/patient_registration_info_service.h"
 #include "contract/ris_study_info_service.h"
@@ -222,6 +223,29 @@ TEST_F(ImagesBesideFormsTest, AnOrderWithoutThemGetsTheStatusThatItsDeskHasChose
   form.StatusOrder = kArrived;
   ASSERT_EQ(Save(admin_, form).ErrorMessage, "");
   EXPECT_EQ(form.StatusOrder, kArrived);
+}
+
+// Such as an insurance, which is saved at once.
+TEST_F(ImagesBesideFormsTest, ARegistrationKeepsTheirNotesAlsoIfItsDeskHasChangedThePatientSince) {
+  Insert("FINANCIALTYPE", {{"FINANCIALTYPEID", 5}, {"FINANCIALTYPENAME", "INSURED"}});
+  Insert("INSURANCECOMPANY", {{"COMPANYID", 9}, {"COMPANYNAME", "Rock"}, {"FINANCIALTYPEID", 5}});
+  Order(1);
+  Patient form = OpenPatient(admin_);
+  Receive(1, [](TZRDicomObject& image) { image.PatientAttribute.PatientComments = "Deaf"; });
+  TInsuredCoverageInfo coverage;
+  coverage.InsuranceCompanyID = 9;
+  coverage.ActiveCoverage = "A";
+  EXPECT_EQ(CoInsuredCoverageInfoService(admin_)
+                .AddInsuredCoverage(7, coverage, "", "", coverage)
+                .ErrorMessage,
+            "");
+  form.Notes = "Prefers mornings";
+  Patient sent = form;
+  ASSERT_EQ(Save(admin_, form).ErrorMessage, "");
+  EXPECT_EQ(form.Notes, "Deaf\r\nPrefers mornings");
+  sent.Notes = "Prefers evenings";
+  ASSERT_EQ(Save(admin_, sent).ErrorMessage, "");
+  EXPECT_EQ(sent.Notes, "Deaf\r\nPrefers evenings");
 }
 
 }  // namespace
