@@ -1,7 +1,7 @@
 #include "services/images/whole_video.h"
 
-#include <algorithm>
-#include <ios>
+#include <cerrno>
+#include <system_error>
 #include <vector>
 
 #include <fmt/format.h>
@@ -35,15 +35,15 @@ fs::path MakeWholeVideo(TZRDicomObject& object, const fs::path& object_file, std
     return place;
   }
   TZRTempFileStream video("ZRVIDEO", "TMP");
-  video.exceptions(std::ios::badbit | std::ios::failbit);
   std::vector<char> part(1 << 20);
   for (std::uint64_t position = 0; position < length;) {
     const std::uint64_t size = DCMReadVideo(object.Handle(), position, part.data(), part.size());
     if (size == 0) throw EInvalidDICOM("The video ends before its time");
-    video.write(part.data(), static_cast<std::streamsize>(size));
+    if (!video.write(part.data(), static_cast<std::streamsize>(size)).flush()) {
+      ThrowFolderError("MakeWholeVideo", place.parent_path(), {errno, std::generic_category()});
+    }
     position += size;
   }
-  video.flush();
   fs::rename(video.FileName(), place);
   return place;
 }
