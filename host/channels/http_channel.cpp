@@ -126,10 +126,10 @@ HttpResponse TZRWinInetHTTPChannel::Exchange(const HttpRequest& request,
           failure.code() == HttpError::Timeout || failure.code() == HttpError::NameNotResolved;
       if (++attempts <= MaxAutoRetries && !was_silent_) continue;
       if (!may_go_on) {
-        throw EZRWinHttpChannelFailureException(
-            fmt::format("Could not connect to {}: Error Message: WinHttpSendData Failure {} - {} "
-                        "Retries Exhausted",
-                        ServerName, static_cast<int>(failure.code()), attempts - 1));
+        throw EZRWinHttpChannelFailureException(fmt::format(
+            "Could not connect to {}: Error Message: WinHttpSendData Failure {} - {} "
+            "Retries Exhausted: {}",
+            ServerName, static_cast<int>(failure.code()), attempts - 1, failure.what()));
       }
     }
     bool retry = true;

@@ -220,9 +220,9 @@ TEST(HttpChannel, BrokenConnectionsAreTriedAgain) {
   EXPECT_EQ(Get(channel, server.Url()).body, "at last");
   channel.MaxAutoRetries = 1;
   EXPECT_THAT([&] { Get(channel, server.Url()); },
-              ThrowsMessage<EZRWinHttpChannelFailureException>(
+              ThrowsMessage<EZRWinHttpChannelFailureException>(testing::StartsWith(
                   "Could not connect to Brandolwick: Error Message: WinHttpSendData Failure 12030 "
-                  "- 1 Retries Exhausted"));
+                  "- 1 Retries Exhausted: ")));
 }
 
 TEST(HttpChannel, WhatMayHaveBeenDoneIsNotAskedForAgain) {
@@ -266,8 +266,9 @@ TEST(HttpChannel, WhatCannotBeAskedFor) {
   EXPECT_THAT([&] { Get(channel, ""); }, ThrowsMessage<EROException>("Unspecified TargetURL"));
   EXPECT_THAT([&] { Get(channel, "ftp://127.0.0.1/"); },
               ThrowsMessage<EZRWinHttpException>("Invalid URL format"));
-  EXPECT_THAT([&] { Get(channel, "http://no.such.host.invalid/"); },
-              ThrowsMessage<EZRWinHttpChannelFailureException>(HasSubstr("Failure 12007")));
+  EXPECT_THAT(
+      [&] { Get(channel, "http://no.such.host.invalid/"); },
+      ThrowsMessage<EZRWinHttpChannelFailureException>(HasSubstr("Could not resolve host")));
 }
 
 // A listener whose queue is full answers as little as a computer that is off.
