@@ -402,6 +402,10 @@ TEST_F(FacilityTest, RoomsMoveWithWhatStandsInThem) {
   EXPECT_THAT(facilities_.DeleteFacilities({closed, id}).ErrorMessage, HasSubstr("CT 1"));
   EXPECT_EQ(facilities_.GetFacility(closed).InternalFacilityID, -1);
   Execute("DELETE FROM APPOINTMENTS");
+  Execute("INSERT INTO USERTOFACILITYMAP (INTERNALUSERID, INTERNALFACILITYID) VALUES (1, :ID)",
+          {{"ID", id}});
+  EXPECT_EQ(facilities_.DeleteFacilities({id}).ErrorMessage,
+            "The record is in use by users who work there.");
   EXPECT_EQ(facilities_.UpdateFacility(east, true, false).ErrorMessage, "");
   EXPECT_EQ(Number("SELECT COUNT(*) FROM RESOURCES"), 0);
   east = facilities_.GetFacility(id);
