@@ -284,6 +284,37 @@ TEST_F(ProviderListsTest, UsersChangeTheirOwnFilms) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PRINTQUEUE WHERE USERNAME = 'smith'"), 1);
 }
 
+// Those of a role that searches other stations: the program that fetches is an administrator.
+TEST_F(ProviderListsTest, UsersFetchWhatTheyHaveFoundAtOtherStations) {
+  AddUser("smith");
+  AddUser("jones");
+  Execute("INSERT INTO SERVICELIST (SERVICEID, SERVICENAME) VALUES (7, 'Archive')");
+  Execute(
+      "INSERT INTO REQUESTLIST (SERVICEID, STUDYINSTANCEUID, STATUS, PRIORITY, USERNAME)"
+      " VALUES (7, '1.1', 0, 20, 'jones')");
+  const ServiceConnection smith = LogIn("smith");
+  TZRCDSModule module(smith, "QueryServiceProviderService");
+  TZRClientDataSet requests(&module, "RequestProvider");
+  EXPECT_ANY_THROW(requests.Open({{"STUDYINSTANCEUID", "1.1"}, {"SERVICEID", 7}}));
+  Execute("UPDATE ROLELIST SET CANREMOTESEARCH = 'Y' WHERE ROLENAME = 'smith'");
+
+  requests.Open({{"STUDYINSTANCEUID", "1.1"}, {"SERVICEID", 7}});
+  requests.Delete();
+  EXPECT_EQ(requests.ApplyUpdates(), 1) << "it is for jones";
+  requests.Open({{"STUDYINSTANCEUID", "1.2"}, {"SERVICEID", 7}});
+  requests.Append();
+  requests.Set("STUDYINSTANCEUID", "1.2");
+  requests.Set("SERVICEID", 7);
+  requests.Set("PRIORITY", 20);
+  requests.Set("USERNAME", "jones");
+  EXPECT_EQ(requests.ApplyUpdates(), 0);
+  RemoteProviders(smith, "QueryServiceProviderService")
+      .DirectAS_Execute("SetRequestedStudyToOpenProvider", "",
+                        {{"SERVICEID", 7}, {"STUDYINSTANCEUID", "1.2"}, {"USERNAME", "jones"}});
+  EXPECT_EQ(Number("SELECT PRIORITY FROM REQUESTLIST WHERE USERNAME = 'smith'"), 0);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM REQUESTLIST"), 2);
+}
+
 // A list may have been read before somebody else gave the exam away.
 TEST_F(ProviderListsTest, StudiesLeaveTheirFormerPatientOnceWhicheverListGivesThemAway) {
   const ServiceConnection admin = LogIn("admin");
