@@ -933,6 +933,8 @@ TEST_F(PatientMergeTest, OfTwoOrdersOfOneExamTheOneThatIsFurtherCounts) {
                 {"STUDYDATETIME", status == from ? DbValue(day) : DbValue()},
                 {"INSTITUTIONNAME", std::to_string(status)},
                 {"INSURANCESTATUS", status == into ? "UNK" : "OK"},
+                {"AUTHORIZATIONNUMBER", study},
+                {"AUTHORIZATIONENDDATE", study % 2 == 1 ? DbValue("2030-01-31") : DbValue()},
                 {"CANCELLATIONREASON", status == kCancelled ? DbValue("Ill") : DbValue()}});
       Insert("APPOINTMENTS",
              {{"INTERNALSTUDYID", study}, {"RESOURCEID", status}, {"STARTTIME", day}});
@@ -953,6 +955,8 @@ TEST_F(PatientMergeTest, OfTwoOrdersOfOneExamTheOneThatIsFurtherCounts) {
     EXPECT_EQ(Number("SELECT COUNT(CANCELLATIONREASON) FROM PATIENTSTUDY WHERE" + is_merged),
               merged == kCancelled);
     EXPECT_EQ(Number("SELECT RESOURCEID FROM APPOINTMENTS WHERE" + is_merged), merged);
+    EXPECT_EQ(Number("SELECT COUNT(AUTHORIZATIONENDDATE) FROM PATIENTSTUDY WHERE" + is_merged), 0)
+        << "that of the other number";
     EXPECT_EQ(Number("SELECT COUNT(*) FROM WORKLISTDISPLAY S NATURAL JOIN APPOINTMENTS A"
                      " WHERE S.STUDYDATETIME = A.STARTTIME AND S.INSTITUTIONNAME = A.RESOURCEID"
                      " AND" +
