@@ -18,6 +18,7 @@
 #include "foundation/dates.h"
 #include "foundation/text.h"
 #include "foundation/utc_offset.h"
+#include "platform/fold_case.h"
 
 namespace station {
 namespace {
@@ -82,6 +83,7 @@ class StudyStep : public ImportStep {
   void ProcessDepartment(Precedence precedence);
   bool IsOnlyCompleted() const;
   void MarkAsChanged();
+  bool IsOfOtherOrder(const std::vector<DcmItem*>& requests) const;
   void CompleteOtherExams();
 
   const int patient_;
@@ -550,11 +552,18 @@ void StudyStep::MarkAsChanged() {
                 {"STUDY", result_.internal_study_id}});
 }
 
-// One scan may be what several orders asked for: then its images name them all, and come as one
-// study.
+// Which order an exam is for may have been a mistake that a user has mended since.
+bool StudyStep::IsOfOtherOrder(const std::vector<DcmItem*>& requests) const {
+  if (requests.empty() || row_.AsString("ISCORRECTED") == "Y" || IsOfJoinedExam()) return false;
+  const std::string number = TZRStudyAttribute(object_.File(), requests[0]).AccessionNumber();
+  return !number.empty() && !SameText(number, row_.AsString("ACCESSIONNUMBER"));
+}
+
+// One scan may be what several orders asked for, and comes as one study then. Its images name all
+// orders, or those of each series name its own.
 void StudyStep::CompleteOtherExams() {
   const std::vector<DcmItem*> requests = object_.DicomInfo().ListTagSQ({0x0040, 0x0275});
-  if (requests.size() < 2 || !ShowsExam()) return;
+  if ((requests.size() < 2 && !IsOfOtherOrder(requests)) || !ShowsExam()) return;
   const auto& settings = Configuration().System();
   const DbValue made =
       row_.IsNull("STUDYDATETIME") ? DbValue() : DbValue(row_.AsDateTime("STUDYDATETIME"));

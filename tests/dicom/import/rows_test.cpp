@@ -377,6 +377,34 @@ TEST_F(ImportRowsTest, PlannedExamsAreMadeOnceTheirImagesAreStored) {
       << "the exam has its number";
 }
 
+TEST_F(ImportRowsTest, ASeriesOfAnotherOrdersExamMakesItsOwnOrder) {
+  DbStatement(connection_,
+              "INSERT INTO PATIENTMODULE (PATIENTID, ISSUEROFPATIENTID, FAMILYNAME, GIVENNAME)"
+              " VALUES ('P1', 'CLINIC', 'GRUEN', 'ANNA')")
+      .Execute();
+  for (const char* const number : {"A77", "A78", "A79", "A80"}) {
+    DbStatement(connection_,
+                "INSERT INTO PATIENTSTUDY (PATIENTID, ISSUEROFPATIENTID, ACCESSIONNUMBER,"
+                " STATUSORDER) VALUES ('P1', 'CLINIC', :NUMBER, 30)")
+        .Execute({{"NUMBER", number}});
+  }
+  int images = 0;
+  const auto receive = [&](const char* number, const char* ordered) {
+    const auto object = MakeObject(++images);
+    object->SeriesAttribute.SeriesInstanceUID = "1.2.3." + std::to_string(images);
+    object->StudyAttribute.AccessionNumber = number;
+    TZRStudyAttribute(object->File(), object->DicomInfo().AppendItem({0x0040, 0x0275}))
+        .AccessionNumber = ordered;
+    Import(*object);
+    return Rows("SELECT ACCESSIONNUMBER, STATUSORDER FROM PATIENTSTUDY ORDER BY 1");
+  };
+  EXPECT_EQ(receive("A77", "A77"), "A77 120; A78 30; A79 30; A80 30");
+  EXPECT_EQ(receive("A77", "A78"), "A77 120; A78 120; A79 30; A80 30");
+  EXPECT_EQ(receive("", "A79"), "A77 120; A78 120; A79 120; A80 30");
+  DbStatement(connection_, "UPDATE PATIENTSTUDY SET ISCORRECTED = 'Y'").Execute();
+  EXPECT_EQ(receive("A77", "A80"), "A77 120; A78 120; A79 120; A80 30") << "a user's correction";
+}
+
 // Few devices say who issued an ID, and she has married since.
 TEST_F(ImportRowsTest, PlannedStudyIsFoundWithoutTheIssuer) {
   DbStatement(connection_,
