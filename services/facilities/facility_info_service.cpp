@@ -79,6 +79,8 @@ class TFacilityInfoService : public TZRSecureRemoteADODataModule, public IFacili
     AddResources(FacilityInfoOut);
     TFacilityInfo shown = FacilityInfoOut;
     shown.TemplateStream = {};
+    shown.UserFacilityList.MakePresent();  // without a list, it has none yet
+    shown.DepartmentList.MakePresent();
     facility_forms.Note(SessionGUID(), shown);
     return result;
   }

@@ -651,6 +651,8 @@ TEST_F(FacilityTest, ADepartmentMovesToAnotherFacilityWithItsRooms) {
                                          rooms, keys)
                 .ErrorMessage,
             "");
+  west.City = "Bonn";  // in the form that has made it
+  ASSERT_EQ(facilities_.UpdateFacility(west, true, false).ErrorMessage, "");
   west = facilities_.GetFacility(west.InternalFacilityID);
   ASSERT_EQ(facilities_.UpdateFacility(west, true, false).ErrorMessage, "");
   west = facilities_.GetFacility(west.InternalFacilityID);
