@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cerrno>
 #include <cstring>
 #include <filesystem>
 #include <system_error>
@@ -314,8 +315,13 @@ OFCondition DataObject::save(const std::filesystem::path& path) {
   try {
     make_folders_of(path);
     Replacement file(path);
-    const OFCondition result =
-        write_all(*this, [&](std::span<const std::uint8_t> bytes) { return file.write(bytes); });
+    std::error_code failure;
+    const OFCondition result = write_all(*this, [&](std::span<const std::uint8_t> bytes) {
+      if (file.write(bytes)) return true;
+      failure = {errno, std::generic_category()};
+      return false;
+    });
+    if (failure) throw std::system_error(failure);
     if (result.good()) file.commit();
     return result;
   } catch (const std::system_error& error) {
