@@ -365,7 +365,10 @@ class TUserInfoService : public TZRSecureRemoteADODataModule, public IUserInfoSe
              "exists. Please enter a unique combination.");
     // The user's facilities may be saved with their users at the same time.
     const Ref<TDetailedUser> saved = ChangeBesideOthers([&] {
-      Hold("USERLIST", "USERID", user.UserID);
+      // It would come back with a password that nobody has chosen.
+      RefuseIf(!Hold("USERLIST", "USERID", user.UserID) &&
+                   detailed_forms.Find(SessionGUID(), user).Get(),
+               "The user has been deleted.");
       user = with_others_changes();
       const int id = SaveUser(*this, user, Editor());
       // A system-wide administrator is shown with all facilities, also those of others.
@@ -457,9 +460,11 @@ class TUserInfoService : public TZRSecureRemoteADODataModule, public IUserInfoSe
     both.AddCriteria(VisibleUsers(*this, SessionUserID()));
     return both.SQLSubCriteria();
   }
-  // What a colleague saves now would be undone by what was read before.
-  void Hold(SqlName table, SqlName key, int id) {
-    Value<int>(*this, {"SELECT 1 FROM %s WHERE %s = ? WITH LOCK", table, key, id});
+  // What a colleague saves now would be undone by what was read before. Returns whether the record
+  // is there.
+  bool Hold(SqlName table, SqlName key, int id) {
+    return Value<int>(*this, {"SELECT 1 FROM %s WHERE %s = ? WITH LOCK", table, key, id})
+        .has_value();
   }
   static void RefuseIf(bool refused, const std::string& reason) {
     if (refused) throw EUserGroupRoleService(reason);

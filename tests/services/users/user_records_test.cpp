@@ -399,6 +399,14 @@ TEST_F(UserRecordsTest, ADetailedUserIsSavedWithoutLossOfWhatItLacks) {
   EXPECT_THAT([&] { smith.SaveAndReturnUpdatedUser(user, smith_id); }, refused("'Admin'"));
 }
 
+TEST_F(UserRecordsTest, AnOpenFormDoesNotBringADeletedUserBack) {
+  const TDetailedUser form = *admin.GetDetailedUserWithUserID(smith_id);
+  ASSERT_EQ(admin.DeleteUserInfo({smith_id}).Status, TDBResultStatus::dbrsSuccess);
+  EXPECT_THAT([&] { admin.SaveAndReturnUpdatedUser(form, admin_id); },
+              ::testing::ThrowsMessage<EUserGroupRoleService>("The user has been deleted."));
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM USERLIST WHERE USERNAME = 'smith'"), 0);
+}
+
 TEST_F(UserRecordsTest, ExamsGoOnToNameAUserWhoIsGoneByTheLastName) {
   Execute("INSERT INTO PATIENTMODULE (INTERNALPATIENTID) VALUES (7)");
   Execute("INSERT INTO PATIENTSTUDY (INTERNALSTUDYID, INTERNALPATIENTID) VALUES (1, 7)");
