@@ -357,12 +357,14 @@ TEST_F(StudyLookupTest, CountsObjectsAndFindsRecentStudies) {
                          {"ACCESSTYPE", "EMERGENCY ACCESS SEARCH"},
                          {"ACCESSTIME", EncodeDate(2024, 1, 2)}});
   const TDateTime start = EncodeDate(2024, 1, 1);
+  Insert("APPOINTMENTS", {{"INTERNALSTUDYID", 1}, {"RESOURCEID", 1}, {"STARTTIME", start + 9}});
   const auto recent = service.FindRecentStudy("admin", start, start + 5, 5);
   ASSERT_EQ(recent.size(), 2u);
   EXPECT_EQ(recent[0].StudyInstanceUID, Uid(2));
   EXPECT_EQ(recent[0].AccessTime, start + 2);
   EXPECT_EQ(recent[0].PatientFullName, "Smith");
   EXPECT_EQ(recent[0].ScheduleTime, EncodeDate(2023, 12, 1));
+  EXPECT_EQ(recent[1].ScheduleTime, start + 9) << "booked";
   EXPECT_EQ(service.FindRecentStudy("admin", start, start, 5).size(), 1u);
   EXPECT_EQ(service.FindRecentStudy("admin", start, start + 5, 1).size(), 1u);
   EXPECT_THROW(service.FindRecentStudy("", start, start, 1), EPatientAndStudyQuery);
