@@ -20,15 +20,18 @@ TFloat64Rect PlaceInBox(TPoint size, const TFloat64Rect& box, TextAlignment alig
   return {left, box.Top, left + size.X, box.Top + size.Y};
 }
 
-// Beside the anchor: below, above, to the right or left, where there is room for all of the text.
+// Beside the anchor, where there is room for all of the text: below, above, to the right or left.
+// It must not cover what the arrow points at.
 TFloat64Rect PlaceAtAnchor(TPoint size, TFloat64Point anchor, const TFloat64Rect& region) {
-  constexpr double kDistance = 25;
-  const TFloat64Rect middle(anchor.X - size.X / 2.0, anchor.Y - size.Y / 2.0,
-                            anchor.X + size.X / 2.0, anchor.Y + size.Y / 2.0);
+  constexpr double kDistance = 25, kArrow = 12;
+  const TFloat64Point half(size.X / 2.0, size.Y / 2.0);
+  const double beside = std::max(kDistance, half.X + kArrow);
+  const double below = std::max(kDistance, half.Y + kArrow);
+  const TFloat64Rect middle(anchor.X - half.X, anchor.Y - half.Y, anchor.X + half.X,
+                            anchor.Y + half.Y);
   const auto [across, down] = WayInto(region, middle);
-  const TFloat64Point offsets[] = {{0, kDistance},    {0, -kDistance},     {kDistance, 0},
-                                   {-kDistance, 0},   {across, kDistance}, {across, -kDistance},
-                                   {kDistance, down}, {-kDistance, down}};
+  const TFloat64Point offsets[] = {{0, below},  {0, -below},  {across, below}, {across, -below},
+                                   {beside, 0}, {-beside, 0}, {beside, down},  {-beside, down}};
   for (const TFloat64Point offset : offsets) {
     TFloat64Rect placed = middle;
     OffsetRectByPoint(placed, offset);

@@ -142,6 +142,25 @@ TEST_F(LayersTest, AnArrowLeadsFromATextToItsAnchor) {
   EXPECT_TRUE(std::isnan(CenterOfLight(bitmap_).X)) << "it is there for other stations";
 }
 
+TEST_F(LayersTest, ATextLeavesWhatItPointsAtInSight) {
+  std::vector<TFloat64Rect> places;
+  viewport_.Labels = &places;
+  quennic::DVPSTextObject& text = annotation_.texts.append();
+  for (const char* written : {"Nodule in the left lobe", "one\ntwo\nthree\nfour\nfive"}) {
+    text.setText(written);
+    for (const float x : {0.f, 2.f, 5.f, 12.f, 19.f, 22.f, 24.f}) {
+      for (const float y : {0.f, 1.f, 8.f, 15.f, 16.f}) {
+        text.setAnchorPoint({x, y}, QUENNIC_UNITS_PIXEL, true);
+        places.clear();
+        DrawMarks();
+        ASSERT_EQ(places.size(), 1u);
+        EXPECT_TRUE(IsWithin(viewport_.Region, places[0])) << written << ' ' << x << ' ' << y;
+        EXPECT_FALSE(PtInRectTolerance({10 * x, 10 * y}, places[0], 5)) << written << ' ' << x;
+      }
+    }
+  }
+}
+
 // So it is where somebody drew an arrow alone, or a text has a single narrow letter.
 TEST_F(LayersTest, AnArrowNeedsHardlyAnyText) {
   for (const char* written : {"", "\r", "I"}) {
