@@ -353,6 +353,10 @@ std::vector<std::uint8_t> EncodeJpeg2000Frame(std::span<const std::uint8_t> pixe
   std::string error;
   const Codec codec = prepare(opj_create_compress(OPJ_CODEC_J2K), error);
   check(opj_setup_encoder(codec.get(), &parameters, image.get()), error);
+  // Differences between colors take a bit more than the colors. Without it, patterns of pure colors
+  // can exceed what a coefficient holds, which destroys the image.
+  const char* const wider[] = {"GUARD_BITS=3", nullptr};
+  if (parameters.tcp_mct) check(opj_encoder_set_extra_options(codec.get(), wider), error);
   use_threads(codec.get());
   Target target;
   {

@@ -36,6 +36,15 @@ TEST(Jpeg2000, LosslessFramesComeBackBitForBit) {
   }
 }
 
+// Such patterns make the largest sums that the transformation can have.
+TEST(Jpeg2000, PatternsOfPureColorsComeBackBitForBit) {
+  const FrameShape shape{15, 20, 3, 1};
+  Bytes pixels(shape.bytes());
+  for (std::size_t i = 0; i < pixels.size(); ++i)
+    pixels[i] = (i % 3 * shape.pixels() + i / 3) / 7 % 2 ? 255 : 0;
+  EXPECT_EQ(decode(EncodeJpeg2000Frame(pixels, shape, {}), shape), pixels);
+}
+
 TEST(Jpeg2000, KeepsTheRatioOfLossyFrames) {
   const FrameShape shape{256, 256, 1, 2};
   const Bytes pixels = picture(shape, 12);
