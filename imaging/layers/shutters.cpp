@@ -100,10 +100,12 @@ TFloat64PointArray TZRRectShutter::Read(const Shutters& shutters) const {
   return {corners.begin(), corners.end()};
 }
 
+// A little stays open, by which a shape that was squeezed can be stretched again.
 void TZRRectShutter::Write(const TFloat64PointArray& points, Shutters& shutters) const {
   const TFloat64Rect edges = BoundsOfFloat64Points(points);
-  shutters.setRectShutter(
-      {Whole(edges.Left) + 1, Whole(edges.Right), Whole(edges.Top) + 1, Whole(edges.Bottom)});
+  const std::int32_t left = Whole(edges.Left) + 1, upper = Whole(edges.Top) + 1;
+  shutters.setRectShutter({left, std::max(Whole(edges.Right), left + 1), upper,
+                           std::max(Whole(edges.Bottom), upper + 1)});
 }
 
 void TZRRectShutter::Stretch(TFloat64PointArray& points, const TFloat64Rect& frame) const {
@@ -120,7 +122,7 @@ TFloat64PointArray TZRCircleShutter::Read(const Shutters& shutters) const {
 
 void TZRCircleShutter::Write(const TFloat64PointArray& points, Shutters& shutters) const {
   shutters.setCircularShutter({Whole(points[0].X + 0.5), Whole(points[0].Y + 0.5)},
-                              Whole(VectorLength(points[1] - points[0]) - 0.5));
+                              std::max(Whole(VectorLength(points[1] - points[0]) - 0.5), 1));
 }
 
 void TZRCircleShutter::Cover(Canvas& canvas, const TFloat64PointArray& points, double pixel_ratio,
@@ -146,11 +148,12 @@ TFloat64Rect TZRCircleShutter::Frame(const TFloat64PointArray& points) const {
   return {points[0].X - radius, points[0].Y - radius, points[0].X + radius, points[0].Y + radius};
 }
 
-// Fits the smaller side.
+// Fits the smaller side. The radius counts columns of the image, however that is turned.
 void TZRCircleShutter::Stretch(TFloat64PointArray& points, const TFloat64Rect& frame) const {
   const double radius = std::min(frame.Right - frame.Left, frame.Bottom - frame.Top) / 2;
   const TFloat64Point center = MidPoint(frame.TopLeft(), frame.BottomRight());
-  points = {center, center + TFloat64Point(radius, 0)};
+  const TFloat64Point way = points[1] - points[0];
+  points = {center, center + way * (radius / VectorLength(way))};
 }
 
 // Some stations add another first vertex with each edit.

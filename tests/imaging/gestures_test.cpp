@@ -338,6 +338,33 @@ TEST_F(GesturesTest, ShuttersCountPixelsFromOne) {
   EXPECT_EQ(layers[0]->HitTest(viewport_, {10, 10}).HitKind, hkHitNone);
 }
 
+TEST_F(GesturesTest, ASqueezedShutterCanBeOpenedAgain) {
+  quennic::Shutters& shutters = state_->shutters;
+  shutters.setRectShutter({41, 120, 31, 90});
+  const auto squeezed = std::move(MakeShutters({state_, &shutters})[0]);
+  squeezed->SetSelected(true);
+  Drag(*squeezed, {120, 60}, {40.3, 60});
+  const Layers layers = MakeShutters({state_, &shutters});
+  ASSERT_EQ(layers.size(), 1u);
+  layers[0]->SetSelected(true);
+  Drag(*layers[0], {44, 60}, {102, 60});
+  EXPECT_EQ(shutters.edges().left, 41);
+  EXPECT_EQ(shutters.edges().right, 100);
+}
+
+TEST_F(GesturesTest, ARoundShutterCountsColumnsInATurnedImage) {
+  quennic::Shutters& shutters = state_->shutters;
+  shutters.setCircularShutter({120, 80}, 40);
+  viewport_ = ViewOf({.AspectRatio = 2, .RotationAngle = 90});
+  const TFloat64Point center = viewport_.ToPicture({119.5, 79.5}, false);
+  const double radius = VectorLength(viewport_.ToPicture({160, 79.5}, false) - center);
+  const Layers layers = MakeShutters({state_, &shutters});
+  layers[0]->SetSelected(true);
+  layers[0]->MouseDown(viewport_, center + TFloat64Point(radius, 0));
+  layers[0]->MouseMove(viewport_, center);
+  EXPECT_NEAR(shutters.radius(), 20, 1);
+}
+
 // Other viewers read the text; this station measures anew.
 TEST_F(GesturesTest, AMeasurementIsStoredWithItsFigure) {
   quennic::DVPSGraphicObject& line = AddFigure(QUENNIC_FIGURE_POLYLINE, {40, 40, 60, 40});
