@@ -170,6 +170,12 @@ void TZRTextDrawObject::Draw(Canvas& canvas, const Viewport& viewport) const {
                {.Color = color, .Width = viewport.LineWidth()});
 }
 
+std::optional<TFloat64Rect> TZRTextDrawObject::Bounds(const Viewport& viewport) const {
+  const TFloat64PointArray points = Points(viewport);
+  if (points.empty()) return {};
+  return TextOf(points);
+}
+
 TFloat64PointArray TZRTextDrawObject::Points(const Viewport& viewport) const {
   const auto text = Stored();
   if (!text) return {};

@@ -17,6 +17,9 @@ class TZRTextDrawObject : public TZRDrawObject {
 
   void Draw(Canvas& canvas, const Viewport& viewport) const override;
 
+  // Where it stands in the picture. Nothing for one that isn't shown.
+  std::optional<TFloat64Rect> Bounds(const Viewport& viewport) const;
+
   std::vector<MenuItem> MenuItems(const Viewport& viewport) const override;
   void Choose(const Viewport& viewport, MenuCommand command, std::string_view text) override;
 

@@ -9,6 +9,7 @@
 #include "foundation/config/drawing_settings.h"
 #include "foundation/config/system_settings.h"
 #include "imaging/layers/areas.h"
+#include "imaging/layers/texts.h"
 #include "imaging/spine_painters.h"
 
 namespace station {
@@ -18,13 +19,16 @@ bool AreEmpty(const std::vector<const Layers*>& all) {
   return std::ranges::all_of(all, [](const Layers* layers) { return layers->empty(); });
 }
 
-// Where labels would be taken for those of another figure.
-std::vector<TFloat64Rect> FiguresOf(const std::vector<const Layers*>& all,
-                                    const Viewport& viewport) {
+// Where labels would be taken for those of another figure, or cover what somebody wrote.
+std::vector<TFloat64Rect> PlacesOf(const std::vector<const Layers*>& all,
+                                   const Viewport& viewport) {
   constexpr double kBeside = 5;
   std::vector<TFloat64Rect> places;
   for (const Layers* layers : all) {
     for (const auto& layer : *layers) {
+      if (const auto* const text = dynamic_cast<const TZRTextDrawObject*>(layer.get())) {
+        if (const auto bounds = text->Bounds(viewport)) places.push_back(*bounds);
+      }
       const auto* const figure = dynamic_cast<const TZRPositionRectROIObject*>(layer.get());
       if (!figure) continue;
       const TFloat64Rect bounds = figure->Bounds(viewport);
@@ -69,8 +73,8 @@ bool Overlays::IsEmpty() const {
 
 void DrawOverlays(const Overlays& overlays, const ShownImage& image, Viewport viewport,
                   Bitmap& bitmap) {
-  std::vector<TFloat64Rect> taken = FiguresOf(overlays.Marks, viewport);
-  const std::size_t figures = taken.size();
+  std::vector<TFloat64Rect> taken = PlacesOf(overlays.Marks, viewport);
+  const std::size_t before = taken.size();
   viewport.Labels = &taken;
   Canvas canvas(bitmap, viewport.Stored ? Canvas::Edges::Sharp : Canvas::Edges::Smooth,
                 viewport.ColorOfGray(0));
@@ -87,7 +91,7 @@ void DrawOverlays(const Overlays& overlays, const ShownImage& image, Viewport vi
   const TPoint size{bitmap.Width(), bitmap.Height()};
   TAnnotationCalc texts(canvas, viewport.Font, size);
   // The ruler's line would pass for a digit of what was measured.
-  for (const TFloat64Rect& text : std::span(taken).subspan(figures)) {
+  for (const TFloat64Rect& text : std::span(taken).subspan(before)) {
     texts.Reserve(Float64RectToRect(text));
   }
   const Bitmap* thumbnail = overlays.ScoutThumbnail;
@@ -120,7 +124,7 @@ void DrawOverlays(const Overlays& overlays, const ShownImage& image, Viewport vi
 }
 
 void StoreMeasurements(const Layers& marks, Viewport viewport) {
-  std::vector<TFloat64Rect> taken = FiguresOf({&marks}, viewport);
+  std::vector<TFloat64Rect> taken = PlacesOf({&marks}, viewport);
   viewport.Labels = &taken;
   for (const auto& mark : marks) mark->Complete(viewport);
 }

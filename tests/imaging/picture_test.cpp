@@ -867,6 +867,11 @@ TEST_F(PictureTest, StoredTextsKeepOffLaterFigures) {
   EXPECT_GT(right_edge(), 24) << "below it, to the right";
   add({30, 24});
   EXPECT_LE(right_edge(), 24) << "where the second one is now";
+  picture_.Undo();
+  picture_.Add("Text", [](TZRPSAttribute& state) {
+    state.AddText(0, {.Text = "Nodule", .Box = TFloat64Rect(26, 22, 40, 26)});
+  });
+  EXPECT_LE(right_edge(), 24) << "where something is written now";
 
   const auto text = [&] {
     return std::string(Attribute().State()->annotations.at(0)->texts.at(0)->getText());
