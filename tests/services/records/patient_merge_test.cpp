@@ -838,7 +838,8 @@ TEST_F(PatientMergeTest, AnOrderThatIsMergedWithItsImagesKeepsNumberUrgencyAndCh
 TEST_F(PatientMergeTest, ImagesGetTheNumberOfTheirOwnOrder) {
   const struct {
     const char *ordered, *sent, *merged;
-  } cases[] = {{"", "90", ""}, {"A1", "90", "A1"}, {"A2", "B2", "A2"}, {"", "B3", "B3"}};
+  } cases[] = {
+      {"", "90", ""}, {"A1", "90", "A1"}, {"A2", "B2", "A2"}, {"", "B3", "B3"}, {"90", "", "90"}};
   for (const char* patient : {"P1", "P2"}) AddPatient(patient);
   AddStudy(90, "P2", {{"INTERNALSTUDYTYPEID", 11}});
   int order = 1;
