@@ -834,6 +834,33 @@ TEST_F(PatientMergeTest, AnOrderThatIsMergedWithItsImagesKeepsNumberUrgencyAndCh
   EXPECT_EQ(Number("SELECT COUNT(*) FROM MIRTH_HL7_QUEUE"), 2) << "each exam is billed once";
 }
 
+TEST_F(PatientMergeTest, ARegularReminderOfBothRegistrationsGoesOnOnce) {
+  const struct {
+    const char *old_sent, *old_next, *new_sent, *new_next, *merged;
+  } cases[] = {{"2026-03-01", "2027-03-01", "2026-10-01", "2027-10-01", "2027-10-01"},
+               {"2026-10-01", "2027-10-01", "1899-12-30", "2027-02-01", "2027-10-01"},
+               {"1899-12-30", "2027-03-01", "1899-12-30", "2028-01-01", "2027-03-01"}};
+  AddPatient("NEW");
+  for (const auto& [old_sent, old_next, new_sent, new_next, merged] : cases) {
+    SCOPED_TRACE(merged);
+    AddPatient("OLD");
+    for (const auto& [patient, sent, next] :
+         {std::tuple("OLD", old_sent, old_next), {"NEW", new_sent, new_next}}) {
+      Execute(
+          "INSERT INTO PATIENTREMINDERS (INTERNALPATIENTID, FREQUENCYINDAYS, LASTSENTDATE,"
+          " NEXTREMINDERDATE) SELECT INTERNALPATIENTID, 365, :SENT, :NEXT FROM PATIENTMODULE"
+          " WHERE PATIENTID = :PATIENT",
+          {{"SENT", sent}, {"NEXT", next}, {"PATIENT", patient}});
+    }
+    Merge("OLD", "NEW");
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTREMINDERS"), 1);
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTREMINDERS WHERE NEXTREMINDERDATE = '" +
+                     std::string(merged) + "'"),
+              1);
+    Execute("DELETE FROM PATIENTREMINDERS");
+  }
+}
+
 // The device has sent them under a number that was mistyped, or that of somebody else's order 90.
 TEST_F(PatientMergeTest, ImagesGetTheNumberOfTheirOwnOrder) {
   const struct {
