@@ -18,7 +18,7 @@ class AuditLogTest : public WorklistTest {
  protected:
   AuditLogTest() {
     AddPatient("1", {{"FAMILYNAME", "MÜLLER"}});
-    AddPatient("2", {{"FAMILYNAME", "DOE"}, {"GIVENNAME", "JANE"}});
+    AddPatient("2", {{"FAMILYNAME", "DOE"}, {"GIVENNAME", "JANE ANN"}, {"NAMEPREFIX", "DR."}});
     AddStudy(1, "1", {{"STATUSORDER", 120}});
     AddStudy(2, "2", {{"STATUSORDER", 30}});
   }
@@ -99,7 +99,7 @@ TEST_F(AuditLogTest, LogsAreReadPageByPage) {
   const TZRStudyLogInfoList first = StudyLog(FrontEnd(), "muller", 0, 2);
   EXPECT_THAT(What(first), ElementsAre("three", "two"));
   EXPECT_THAT(What(StudyLog(FrontEnd(), "muller", first[1].EntryID, 2)), ElementsAre("one"));
-  for (const char* name : {"doe ", "Doe^J", "Doe, J"}) {
+  for (const char* name : {"doe ", "Doe^J", "Doe, J", "Doe, Jane Ann Dr."}) {
     EXPECT_THAT(What(StudyLog(FrontEnd(), name)), ElementsAre("four")) << name;
   }
   EXPECT_TRUE(StudyLog(FrontEnd(), "Doe, M").empty());
