@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 
 #include "dicomlib/pstate/graphic_objects.h"
 #include "foundation/text.h"
@@ -21,14 +22,19 @@ TFloat64Rect PlaceInBox(TPoint size, const TFloat64Rect& box, TextAlignment alig
 }
 
 // Beside the anchor, where there is room for all of the text: below, above, to the right or left.
-// It must not cover what the arrow points at.
+// It must not cover what the arrow points at, and goes with it where that is out of sight.
 TFloat64Rect PlaceAtAnchor(TPoint size, TFloat64Point anchor, const TFloat64Rect& region) {
   constexpr double kDistance = 25, kArrow = 12;
   const TFloat64Point half(size.X / 2.0, size.Y / 2.0);
   const double beside = std::max(kDistance, half.X + kArrow);
   const double below = std::max(kDistance, half.Y + kArrow);
-  const TFloat64Rect middle(anchor.X - half.X, anchor.Y - half.Y, anchor.X + half.X,
-                            anchor.Y + half.Y);
+  TFloat64Rect middle(anchor.X - half.X, anchor.Y - half.Y, anchor.X + half.X, anchor.Y + half.Y);
+  if (!PtInRectTolerance(anchor, region, 1)) {
+    const TFloat64Point way = anchor - MidPoint(region.TopLeft(), region.BottomRight());
+    CenterRectAt(
+        middle, anchor + TFloat64Point(std::copysign(half.X, way.X), std::copysign(half.Y, way.Y)));
+    return middle;
+  }
   const auto [across, down] = WayInto(region, middle);
   const TFloat64Point offsets[] = {{0, below},  {0, -below},  {across, below}, {across, -below},
                                    {beside, 0}, {-beside, 0}, {beside, down},  {-beside, down}};
@@ -117,10 +123,11 @@ std::optional<Writing> PlaceText(const quennic::DVPSTextObject& text, const View
   return Writing{PlaceInBox(size, *box, alignment), alignment};
 }
 
-bool IsInView(const quennic::DVPSTextObject& text, const Viewport& viewport) {
+bool IsInView(const quennic::DVPSTextObject& text, const TFloat64Rect& place,
+              const Viewport& viewport) {
   const std::optional<TFloat64Rect> box = Box(text, viewport);
   const std::optional<TFloat64Point> anchor = Anchor(text, viewport);
-  return (box && Touches(*box, viewport.Region)) ||
+  return Touches(place, viewport.Region) || (box && Touches(*box, viewport.Region)) ||
          (anchor && PtInRectTolerance(*anchor, viewport.Region, 1));
 }
 
@@ -154,8 +161,9 @@ std::shared_ptr<quennic::DVPSTextObject> TZRTextDrawObject::Stored() const {
 
 void TZRTextDrawObject::Draw(Canvas& canvas, const Viewport& viewport) const {
   const auto text = Stored();
-  if (!text || !IsInView(*text, viewport)) return;
-  const auto [place, alignment] = *PlaceText(*text, viewport, canvas);
+  const auto writing = text ? PlaceText(*text, viewport, canvas) : std::nullopt;
+  if (!writing || !IsInView(*text, writing->Place, viewport)) return;
+  const auto& [place, alignment] = *writing;
   const std::uint32_t color = ColorIn(viewport);
   canvas.Text(Written(*text), place.TopLeft(), alignment, viewport.Font, color);
   if (viewport.Labels) viewport.Labels->push_back(place);

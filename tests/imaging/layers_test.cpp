@@ -161,6 +161,33 @@ TEST_F(LayersTest, ATextLeavesWhatItPointsAtInSight) {
   }
 }
 
+// Or a press there would move it, and the delete key take it away.
+TEST_F(LayersTest, ATextThatIsNotSeenCannotBeHit) {
+  quennic::DVPSTextObject& text = annotation_.texts.append();
+  text.setText("Nodule");
+  const auto is_seen = [&] {
+    bitmap_.Fill(0);
+    const Layers layers = ReadGraphicLayers(state_, "1.2", 0);
+    Draw(layers);
+    const bool is_drawn = !std::isnan(CenterOfLight(bitmap_).X);
+    bool is_hit = false;
+    for (int y = 0; y < 160; y += 4) {
+      for (int x = 0; x < 240; x += 4) {
+        is_hit |= FindLayerAt(layers, viewport_, TFloat64Point(x, y)) != nullptr;
+      }
+    }
+    EXPECT_EQ(is_hit, is_drawn);
+    return is_drawn;
+  };
+  for (const auto& [x, y] : {std::pair(26.f, 8.f), {-2.f, 8.f}, {8.f, -2.f}, {40.f, 20.f}}) {
+    text.setAnchorPoint({x, y}, QUENNIC_UNITS_PIXEL, true);
+    EXPECT_FALSE(is_seen()) << x << ' ' << y;
+  }
+  text.removeAnchorPoint();
+  text.setBoundingBox({-3, 5}, {-1, 6}, QUENNIC_UNITS_PIXEL, QUENNIC_TEXT_LEFT);
+  EXPECT_TRUE(is_seen()) << "its end reaches out of its box";
+}
+
 // So it is where somebody drew an arrow alone, or a text has a single narrow letter.
 TEST_F(LayersTest, AnArrowNeedsHardlyAnyText) {
   for (const char* written : {"", "\r", "I"}) {
