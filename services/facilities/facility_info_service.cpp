@@ -93,6 +93,8 @@ class TFacilityInfoService : public TZRSecureRemoteADODataModule, public IFacili
     TFacilityInfo form = AFacilityInfo, saved;
     ForgetForeignKeys(*this, form);
     MoveToNewDepartments(form);
+    // Without a list, a department has lost the rooms that its form had, and not those of others.
+    for (TDepartmentInfo& department : form.DepartmentList) department.RoomList.MakePresent();
     const TDBPostResultInfo result = Save(AFacilityInfo, LetterheadOf(*this, id), [&] {
       saved = WithOthersChanges(form);
       UpdateFacilityRecord(*this, saved, ADepartmentsShouldBeUpdated, CheckUserFacilityMapping);

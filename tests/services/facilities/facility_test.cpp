@@ -526,6 +526,27 @@ TEST_F(FacilityTest, ARoomThatMovesKeepsTheNameThatAColleagueHasGivenIt) {
   EXPECT_EQ(east.DepartmentList[1].RoomList[0].Room, "1");
 }
 
+TEST_F(FacilityTest, ARoomThatIsTakenBackLeavesWhatAColleagueHasAdded) {
+  TFacilityInfo form = Add("EAST");
+  form.TemplateStream = {};
+  TRoomList& rooms = form.DepartmentList[0].RoomList;
+  rooms = {};
+  ASSERT_EQ(facilities_.UpdateFacility(form, true, false).ErrorMessage, "");
+  rooms.Add().Room = "mine";
+  ASSERT_EQ(facilities_.UpdateFacility(form, true, false).ErrorMessage, "");
+
+  CoFacilityInfoService colleague(LogIn(TestDatabase::kAdministrator));
+  TFacilityInfo newer = colleague.GetFacility(form.InternalFacilityID);
+  newer.DepartmentList[0].RoomList.Add().Room = "theirs";
+  ASSERT_EQ(colleague.UpdateFacility(newer, true, false).ErrorMessage, "");
+
+  rooms = {};
+  ASSERT_EQ(facilities_.UpdateFacility(form, true, false).ErrorMessage, "");
+  newer = colleague.GetFacility(form.InternalFacilityID);
+  ASSERT_THAT(newer.DepartmentList[0].RoomList, SizeIs(1));
+  EXPECT_EQ(newer.DepartmentList[0].RoomList[0].Room, "theirs");
+}
+
 TEST_F(FacilityTest, ManyRoomsAreSavedAtOnce) {
   TFacilityInfo clinic = Add("CLINIC");
   clinic.TemplateStream = {};
