@@ -312,7 +312,7 @@ TEST_F(PatientSearchTest, ProblemsMedicationsAndResultsAreSearchedToo) {
   wanted.Option = TPatientListOptionType::plotLabResult;
   wanted.Problem = "J45";
   wanted.Medication = "ASPIRIN";
-  wanted.TestName = "Kid";
+  wanted.TestName = "kid";
   wanted.ResultName = "Creatinine";
   wanted.Race = "A";
   wanted.Ethnicity = "HL";
