@@ -552,9 +552,10 @@ void StudyStep::MarkAsChanged() {
                 {"STUDY", result_.internal_study_id}});
 }
 
-// Which order an exam is for may have been a mistake that a user has mended since.
+// The first object of a series tells which order that is for. A user may have mended a mistake
+// before the next ones come.
 bool StudyStep::IsOfOtherOrder(const std::vector<DcmItem*>& requests) const {
-  if (requests.empty() || row_.AsString("ISCORRECTED") == "Y" || IsOfJoinedExam()) return false;
+  if (requests.empty() || found_.series || IsOfJoinedExam()) return false;
   const std::string number = TZRStudyAttribute(object_.File(), requests[0]).AccessionNumber();
   return !number.empty() && !SameText(number, row_.AsString("ACCESSIONNUMBER"));
 }

@@ -382,27 +382,28 @@ TEST_F(ImportRowsTest, ASeriesOfAnotherOrdersExamMakesItsOwnOrder) {
               "INSERT INTO PATIENTMODULE (PATIENTID, ISSUEROFPATIENTID, FAMILYNAME, GIVENNAME)"
               " VALUES ('P1', 'CLINIC', 'GRUEN', 'ANNA')")
       .Execute();
-  for (const char* const number : {"A77", "A78", "A79", "A80"}) {
+  for (const char* const number : {"A77", "A78", "A79"}) {  // as users have entered them
     DbStatement(connection_,
                 "INSERT INTO PATIENTSTUDY (PATIENTID, ISSUEROFPATIENTID, ACCESSIONNUMBER,"
-                " STATUSORDER) VALUES ('P1', 'CLINIC', :NUMBER, 30)")
+                " STATUSORDER, ISCORRECTED) VALUES ('P1', 'CLINIC', :NUMBER, 30, 'Y')")
         .Execute({{"NUMBER", number}});
   }
   int images = 0;
-  const auto receive = [&](const char* number, const char* ordered) {
+  const auto receive = [&](const char* series, const char* number, const char* ordered) {
     const auto object = MakeObject(++images);
-    object->SeriesAttribute.SeriesInstanceUID = "1.2.3." + std::to_string(images);
+    object->SeriesAttribute.SeriesInstanceUID = series;
     object->StudyAttribute.AccessionNumber = number;
     TZRStudyAttribute(object->File(), object->DicomInfo().AppendItem({0x0040, 0x0275}))
         .AccessionNumber = ordered;
     Import(*object);
     return Rows("SELECT ACCESSIONNUMBER, STATUSORDER FROM PATIENTSTUDY ORDER BY 1");
   };
-  EXPECT_EQ(receive("A77", "A77"), "A77 120; A78 30; A79 30; A80 30");
-  EXPECT_EQ(receive("A77", "A78"), "A77 120; A78 120; A79 30; A80 30");
-  EXPECT_EQ(receive("", "A79"), "A77 120; A78 120; A79 120; A80 30");
-  DbStatement(connection_, "UPDATE PATIENTSTUDY SET ISCORRECTED = 'Y'").Execute();
-  EXPECT_EQ(receive("A77", "A80"), "A77 120; A78 120; A79 120; A80 30") << "a user's correction";
+  EXPECT_EQ(receive("1.2.3.1", "A77", "A77"), "A77 120; A78 30; A79 30");
+  EXPECT_EQ(receive("1.2.3.2", "A77", "A78"), "A77 120; A78 120; A79 30");
+  EXPECT_EQ(receive("1.2.3.3", "", "A79"), "A77 120; A78 120; A79 120");
+  DbStatement(connection_, "UPDATE PATIENTSTUDY SET STATUSORDER = 30 WHERE ACCESSIONNUMBER = 'A79'")
+      .Execute();
+  EXPECT_EQ(receive("1.2.3.3", "", "A79"), "A77 120; A78 120; A79 30") << "a user's correction";
 }
 
 // Few devices say who issued an ID, and she has married since.
