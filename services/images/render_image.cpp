@@ -99,8 +99,6 @@ Presentation ChoosePresentation(const LoadedImage& loaded, const StoredPresentat
   }
 
   if (request.IsThumbnail) {
-    presentation.RotationAngle = 0;
-    presentation.HFlip = false;
     presentation.Filters.clear();
     presentation.UnsharpMaskDegree = 0;
     presentation.ColorMappingPalette.clear();

@@ -297,6 +297,26 @@ TEST_F(GetImageTest, SizesZoomsAndTurns) {
   EXPECT_NEAR(GetImage(request).ScaleX, 1, 0.1) << "too small to be meant";
 }
 
+TEST_F(GetImageTest, AThumbnailLiesAsTheImageWasTurned) {
+  Import([this](TZRDicomObject& object) {
+    std::vector<std::uint16_t> pixels(image_.Size * image_.Size);
+    std::fill_n(pixels.begin(), pixels.size() / 2, 4000);
+    DCMSetImagePixel(object.Handle(), 1, 1, "MONOCHROME2", image_.Size, image_.Size, 16, 12, 11, 0,
+                     1, 0, pixels.data(), pixels.size() * 2, nullptr, 75, 30, false);
+  });
+  const auto state = MakePresentationState("1.9.1", {{image_.SOPInstanceUID(), ""}});
+  state->DicomInfo().SetTagUint16({0x0070, 0x0042}, 180);
+  ProcessObject(*state);
+  TImageRequestInfo request = Request(image_);
+  request.PSSOPInstanceUID = "1.9.1";
+  request.PSSeriesUID = state->SeriesAttribute.SeriesInstanceUID();
+  request.IsThumbnail = true;
+  request.ImageWidth = request.ImageHeight = 32;
+  const Answer thumbnail = GetImage(request);
+  EXPECT_LT(thumbnail.Gray(16, 4), 150);
+  EXPECT_GT(thumbnail.Gray(16, 28), 200);
+}
+
 TEST_F(GetImageTest, ATurnedImageIsAsLargeAsItWas) {
   Import([this](TZRDicomObject& object) {
     std::vector<std::uint16_t> pixels(16 * 64, 1000);
