@@ -309,8 +309,12 @@ void TZRPSAttribute::Orient(int degrees, bool flip) {
 }
 
 void TZRPSAttribute::HangImage(int degrees, bool flip) {
+  if (!IsForAttached()) return;
+  const std::pair way(Normalized(degrees), flip);
+  auto& hung = hung_[Attached().SeriesObjectAttribute.SOPInstanceUID()];
+  if (std::exchange(hung, way) == way) return;
   const TZRPSDisplayedAreaInfo info = DisplayedAreaInfo();
-  if (!IsForAttached() || (info.RotationAngle == Normalized(degrees) && info.HFlip == flip)) return;
+  if (std::pair(info.RotationAngle, info.HFlip) == way) return;
   const bool is_only_image = ImageReferences().size() == 1;
   EditForGood([&](quennic::TPresentationState& state) {
     state.attachImage(*Attached().DicomInfo().Dataset(), static_cast<std::uint32_t>(frame_ + 1));

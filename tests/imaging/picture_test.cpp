@@ -749,6 +749,23 @@ TEST_F(PictureTest, MammogramsAreHungHoweverTheyAreStored) {
   }
 }
 
+// Whoever goes to another image and back finds it as it was left, though it is opened anew.
+TEST_F(PictureTest, AMammogramStaysAsItsReaderHasTurnedIt) {
+  const auto image = ReadImage({.sop_class = "1.2.840.10008.5.1.4.1.1.1.2"});
+  image->ImageAttribute.SetTagStr({0x0020, 0x0062}, "L");
+  image->ImageAttribute.SetTagStr({0x0020, 0x0020}, "P\\F");
+  dynamic_cast<TZRDicomMGImage&>(*image).SetViewCode({.Code = "R-10226"}, {});
+  const auto state = TZRDicomPS::CreateFromImage(*image);
+  const auto open = [&] {
+    TZRPicture picture(&owner_, image, 0, state);
+    const TZRPSDisplayedAreaInfo info = state->PSAttribute.DisplayedAreaInfo();
+    return std::pair(info.RotationAngle, info.HFlip);
+  };
+  ASSERT_EQ(open(), std::pair(0, true));
+  state->PSAttribute.SetHFlip(false);
+  EXPECT_EQ(open(), std::pair(0, false));
+}
+
 TEST_F(PictureTest, EachSliceOfABreastIsHung) {
   const auto film = ReadImage(
       {.sop_class = "1.2.840.10008.5.1.4.1.1.13.1.3", .windows = {{2048, 4096}, {2048, 4096}}});
