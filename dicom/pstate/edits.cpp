@@ -238,6 +238,10 @@ void TZRPSAttribute::AddFigure(std::size_t layer, const NewFigure& figure,
     const auto [center, radius] = CircleThrough(places);
     places = {center, center + TFloat64Point(radius, 0)};
   }
+  if (figure.Type == QUENNIC_FIGURE_ELLIPSE && places.size() == 4 &&
+      VectorLength(places[1] - places[0]) < VectorLength(places[3] - places[2])) {
+    std::ranges::rotate(places, places.begin() + 2);  // DICOM wants the long axis first
+  }
   std::vector<float> points;
   for (const TFloat64Point& point : places) {
     points.push_back(static_cast<float>(point.X));

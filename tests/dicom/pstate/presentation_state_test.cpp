@@ -1010,6 +1010,14 @@ TEST_F(PresentationStateTest, ACirclePassesThroughThreePoints) {
   EXPECT_THROW(attribute.SetCircleShutter({{{1, 1}, {2, 2}, {3, 3}}}), EPSException);
 }
 
+TEST_F(PresentationStateTest, AnEllipseIsStoredWithItsLongAxisFirst) {
+  state_.AddFigure(
+      0, {.Type = QUENNIC_FIGURE_ELLIPSE, .Points = {{20, 30}, {40, 30}, {30, 10}, {30, 50}}});
+  float x = 0, y = 0;
+  state_.State()->annotations.begin()->figures.begin()->getPoint(0, x, y);
+  EXPECT_EQ(std::pair(x, y), std::pair(30.f, 10.f));
+}
+
 TEST_F(PresentationStateTest, OfFiltersWithOneNameTheLastGoes) {
   for (const std::int16_t size : {3, 5}) {
     state_.State()->filters.append().setFilter(FilterMedian, "SOFT", 1, size, nullptr);
