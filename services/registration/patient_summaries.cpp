@@ -56,13 +56,15 @@ std::vector<Search> NameSearches(const std::string& text) {
     }
     return searches;
   }
-  // After a family name the given name is an expression, so that its index isn't read as well:
-  // "s, j" begins too many.
+  // Lists show "Smith, Jane Mary", where Mary is the middle name. That expression also keeps the
+  // index of given names from being read after a family name: "s, j" begins too many.
   const bool has_family = !name.FamilyName.empty();
   TSQLSubCriteria whole;
   whole.AddCriteria(begins("P.FAMILYNAME", name.FamilyName));
-  whole.AddCriteria(
-      begins(has_family ? SqlName("(P.GIVENNAME || '')") : SqlName("P.GIVENNAME"), name.GivenName));
+  whole.AddCriteria(begins(has_family
+                               ? SqlName("(P.GIVENNAME || COALESCE(' ' || P.MIDDLENAME, ''))")
+                               : SqlName("P.GIVENNAME"),
+                           name.GivenName));
   whole.AddCriteria(begins("P.MIDDLENAME", name.MiddleName));
   return {{TPatientMatchCriteria::pmcLastNameFirstName, whole.SQLSubCriteria(),
            Sorted(has_family ? SqlName("P.FAMILYNAME") : SqlName("P.GIVENNAME"))}};

@@ -253,13 +253,14 @@ TEST_F(PickListsTest, CodesAndStudyTypesAreFoundByTheirWords) {
 TEST_F(PickListsTest, PatientsAreFoundByWhateverSomebodyTypes) {
   using enum TPatientMatchCriteria;
   const struct {
-    const char *id, *last, *first, *phone, *ssn, *birth;
-  } patients[] = {{"A1", "Müller", "Jo", "555", "901", "1950-01-31"},
-                  {"A2", "Jones", "Muriel", "556", "902-45-6789", "1960-01-31"},
-                  {"555X", "Smith", "Jo", "(557", "555", "1970-01-31"}};
+    const char *id, *last, *first, *middle, *phone, *ssn, *birth;
+  } patients[] = {{"A1", "Müller", "Jo", "", "555", "901", "1950-01-31"},
+                  {"A2", "Jones", "Muriel", "Ann", "556", "902-45-6789", "1960-01-31"},
+                  {"555X", "Smith", "Jo", "", "(557", "555", "1970-01-31"}};
   for (const auto& p : patients) {
     AddPatient(p.id, {{"FAMILYNAME", p.last},
                       {"GIVENNAME", p.first},
+                      {"MIDDLENAME", p.middle},
                       {"HOMEPHONE", p.phone},
                       {"SSN", p.ssn},
                       {"BIRTHDATE", p.birth}});
@@ -272,6 +273,7 @@ TEST_F(PickListsTest, PatientsAreFoundByWhateverSomebodyTypes) {
       {"mu", {"A1", "A2"}, pmcLastNameFirstName},
       {"muller^jo", {"A1"}, pmcLastNameFirstName},
       {"^Jo", {"A1", "555X"}, pmcLastNameFirstName},
+      {"Jones, Muriel Ann", {"A2"}, pmcLastNameFirstName},
       {"a2", {"A2"}, pmcPatientID},
       {"555", {"555X", "A1"}, pmcPatientID},
       {"902", {"A2"}, pmcSSN},
