@@ -43,6 +43,10 @@ TFloat64Rect PlaceAtAnchor(TPoint size, TFloat64Point anchor, const TFloat64Rect
     OffsetRectByPoint(placed, offset);
     if (IsWithin(region, placed)) return placed;
   }
+  // Of a text that is too wide for the picture, the beginning is seen.
+  const bool has_room_below = middle.Bottom + below <= region.Bottom;
+  OffsetRectByPoint(middle,
+                    TFloat64Point(region.Left - middle.Left, has_room_below ? below : -below));
   return middle;
 }
 

@@ -146,7 +146,8 @@ TEST_F(LayersTest, ATextLeavesWhatItPointsAtInSight) {
   std::vector<TFloat64Rect> places;
   viewport_.Labels = &places;
   quennic::DVPSTextObject& text = annotation_.texts.append();
-  for (const char* written : {"Nodule in the left lobe", "one\ntwo\nthree\nfour\nfive"}) {
+  for (const char* written : {"Nodule in the left lobe", "one\ntwo\nthree\nfour\nfive",
+                              "Nodule in the left lower lobe, unchanged since the year 2019"}) {
     text.setText(written);
     for (const float x : {0.f, 2.f, 5.f, 12.f, 19.f, 22.f, 24.f}) {
       for (const float y : {0.f, 1.f, 8.f, 15.f, 16.f}) {
@@ -154,7 +155,9 @@ TEST_F(LayersTest, ATextLeavesWhatItPointsAtInSight) {
         places.clear();
         DrawMarks();
         ASSERT_EQ(places.size(), 1u);
-        EXPECT_TRUE(IsWithin(viewport_.Region, places[0])) << written << ' ' << x << ' ' << y;
+        TFloat64Rect room = viewport_.Region;  // in which a text that is too long begins
+        room.Right = std::max(room.Right, places[0].Right - places[0].Left);
+        EXPECT_TRUE(IsWithin(room, places[0])) << written << ' ' << x << ' ' << y;
         EXPECT_FALSE(PtInRectTolerance({10 * x, 10 * y}, places[0], 5)) << written << ' ' << x;
       }
     }
