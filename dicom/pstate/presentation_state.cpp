@@ -144,6 +144,7 @@ void TZRPSAttribute::DeleteImageReference(TZRDicomImage& image) {
   if (State()->deleteImageReference(*image.DicomInfo().Dataset()).bad()) {
     throw EPSException("Image reference removal failed.");
   }
+  hung_.erase(image.SeriesObjectAttribute.SOPInstanceUID());
   SetModified(PSChange::Objects);
 }
 

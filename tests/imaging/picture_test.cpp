@@ -764,6 +764,9 @@ TEST_F(PictureTest, AMammogramStaysAsItsReaderHasTurnedIt) {
   ASSERT_EQ(open(), std::pair(0, true));
   state->PSAttribute.SetHFlip(false);
   EXPECT_EQ(open(), std::pair(0, false));
+  state->PSAttribute.DeleteImageReference(*image);
+  state->PSAttribute.AddNewImageReference(*image, 0);
+  EXPECT_EQ(open(), std::pair(0, true)) << "it came anew";
 }
 
 TEST_F(PictureTest, EachSliceOfABreastIsHung) {
