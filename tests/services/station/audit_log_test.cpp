@@ -99,7 +99,9 @@ TEST_F(AuditLogTest, LogsAreReadPageByPage) {
   const TZRStudyLogInfoList first = StudyLog(FrontEnd(), "muller", 0, 2);
   EXPECT_THAT(What(first), ElementsAre("three", "two"));
   EXPECT_THAT(What(StudyLog(FrontEnd(), "muller", first[1].EntryID, 2)), ElementsAre("one"));
-  for (const char* name : {"doe ", "Doe^J", "Doe, J", "Doe, Jane Ann Dr."}) {
+  const std::string blanks(300'000, ' ');
+  for (const std::string& name : std::vector<std::string>{
+           "doe ", "Doe^J", "Doe, J", "Doe, Jane Ann Dr.", "Doe," + blanks + "J"}) {
     EXPECT_THAT(What(StudyLog(FrontEnd(), name)), ElementsAre("four")) << name;
   }
   EXPECT_TRUE(StudyLog(FrontEnd(), "Doe, M").empty());
