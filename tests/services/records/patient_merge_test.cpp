@@ -839,7 +839,8 @@ TEST_F(PatientMergeTest, ARegularReminderOfBothRegistrationsGoesOnOnce) {
     const char *old_sent, *old_next, *new_sent, *new_next, *merged;
   } cases[] = {{"2026-03-01", "2027-03-01", "2026-10-01", "2027-10-01", "2027-10-01"},
                {"2026-10-01", "2027-10-01", "1899-12-30", "2027-02-01", "2027-10-01"},
-               {"1899-12-30", "2027-03-01", "1899-12-30", "2028-01-01", "2027-03-01"}};
+               {"1899-12-30", "2027-03-01", "1899-12-30", "2028-01-01", "2027-03-01"},
+               {"1899-12-30", "", "1899-12-30", "2027-04-01", "2027-04-01"}};
   AddPatient("NEW");
   for (const auto& [old_sent, old_next, new_sent, new_next, merged] : cases) {
     SCOPED_TRACE(merged);
@@ -848,8 +849,8 @@ TEST_F(PatientMergeTest, ARegularReminderOfBothRegistrationsGoesOnOnce) {
          {std::tuple("OLD", old_sent, old_next), {"NEW", new_sent, new_next}}) {
       Execute(
           "INSERT INTO PATIENTREMINDERS (INTERNALPATIENTID, FREQUENCYINDAYS, LASTSENTDATE,"
-          " NEXTREMINDERDATE) SELECT INTERNALPATIENTID, 365, :SENT, :NEXT FROM PATIENTMODULE"
-          " WHERE PATIENTID = :PATIENT",
+          " NEXTREMINDERDATE) SELECT INTERNALPATIENTID, 365, :SENT, NULLIF(:NEXT, '')"
+          " FROM PATIENTMODULE WHERE PATIENTID = :PATIENT",
           {{"SENT", sent}, {"NEXT", next}, {"PATIENT", patient}});
     }
     Merge("OLD", "NEW");
