@@ -341,6 +341,10 @@ TEST_F(ImportRowsTest, PlannedExamsAreMadeOnceTheirImagesAreStored) {
                 " STATUSORDER) VALUES ('P1', 'CLINIC', :NUMBER, 30)")
         .Execute({{"NUMBER", number}});
   }
+  DbStatement(connection_,
+              "UPDATE PATIENTSTUDY SET STUDYDATETIME = '2020-02-07 12:00'"
+              " WHERE ACCESSIONNUMBER = 'A78'")
+      .Execute();
   const char* const exams =
       "SELECT ACCESSIONNUMBER, STATUSORDER, STUDYDATETIME FROM PATIENTSTUDY ORDER BY 1";
   auto object = MakeObject(1);
