@@ -127,14 +127,6 @@ std::optional<Writing> PlaceText(const quennic::DVPSTextObject& text, const View
   return Writing{PlaceInBox(size, *box, alignment), alignment};
 }
 
-bool IsInView(const quennic::DVPSTextObject& text, const TFloat64Rect& place,
-              const Viewport& viewport) {
-  const std::optional<TFloat64Rect> box = Box(text, viewport);
-  const std::optional<TFloat64Point> anchor = Anchor(text, viewport);
-  return Touches(place, viewport.Region) || (box && Touches(*box, viewport.Region)) ||
-         (anchor && PtInRectTolerance(*anchor, viewport.Region, 1));
-}
-
 // What can be grabbed: the corners of the text, the anchor, or all of it by its arrow.
 constexpr std::uint32_t kText = 0b11, kAnchor = ~kText;
 
@@ -166,14 +158,16 @@ std::shared_ptr<quennic::DVPSTextObject> TZRTextDrawObject::Stored() const {
 void TZRTextDrawObject::Draw(Canvas& canvas, const Viewport& viewport) const {
   const auto text = Stored();
   const auto writing = text ? PlaceText(*text, viewport, canvas) : std::nullopt;
-  if (!writing || !IsInView(*text, writing->Place, viewport)) return;
+  if (!writing) return;
   const auto& [place, alignment] = *writing;
+  const auto anchor = text->anchorPointIsVisible() ? Anchor(*text, viewport) : std::nullopt;
+  const std::array ends{place.TopLeft(), place.BottomRight(), anchor.value_or(place.TopLeft())};
+  if (!Touches(BoundsOfFloat64Points(ends), viewport.Region)) return;
   const std::uint32_t color = ColorIn(viewport);
   canvas.Text(Written(*text), place.TopLeft(), alignment, viewport.Font, color);
   if (viewport.Labels) viewport.Labels->push_back(place);
 
-  const std::optional<TFloat64Point> anchor = Anchor(*text, viewport);
-  if (!anchor || !text->anchorPointIsVisible() || PtInRectTolerance(*anchor, place, 0)) return;
+  if (!anchor || PtInRectTolerance(*anchor, place, 0)) return;
   const TFloat64Point middle = MidPoint(place.TopLeft(), place.BottomRight());
   // A text may be too narrow to have an edge on the way.
   const TFloat64Point tail = RayExitPointOfRect(place, {middle, *anchor}).value_or(middle);

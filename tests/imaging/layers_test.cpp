@@ -189,6 +189,10 @@ TEST_F(LayersTest, ATextThatIsNotSeenCannotBeHit) {
   text.removeAnchorPoint();
   text.setBoundingBox({-3, 5}, {-1, 6}, QUENNIC_UNITS_PIXEL, QUENNIC_TEXT_LEFT);
   EXPECT_TRUE(is_seen()) << "its end reaches out of its box";
+  text.setBoundingBox({-20, 5}, {-9, 6}, QUENNIC_UNITS_PIXEL, QUENNIC_TEXT_LEFT);
+  EXPECT_FALSE(is_seen());
+  text.setAnchorPoint({40, 8}, QUENNIC_UNITS_PIXEL, true);
+  EXPECT_TRUE(is_seen()) << "its arrow leads across the picture";
 }
 
 // So it is where somebody drew an arrow alone, or a text has a single narrow letter.
