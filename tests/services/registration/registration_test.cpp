@@ -624,6 +624,18 @@ TEST_F(RegistrationTest, AMergeKeepsWhatAColleagueSavedWhileItsFormWasOpen) {
   EXPECT_EQ(merged.ContactCity, "Bonn");
 }
 
+TEST_F(RegistrationTest, AMergeKeepsWhatOnlyTheOtherRegistrationTold) {
+  AddPatient("P7", {{"INTERNALPATIENTID", 7}, {"CITY", "Ulm"}, {"HOMEPHONE", "0731 1"}});
+  AddPatient("P8", {{"INTERNALPATIENTID", 8}});
+  Patient form = desk_.GetPatientRegistration(8), merged;
+  form.ContactCity = "Bonn";
+  TInsuredCoverageSummaryList coverages;
+  ASSERT_EQ(desk_.MergePatientRegistrations("", "", 7, 8, form, merged, coverages).ErrorMessage,
+            "");
+  EXPECT_EQ(merged.ContactHomePhone, "0731 1");
+  EXPECT_EQ(merged.ContactCity, "Bonn");
+}
+
 TEST_F(RegistrationTest, AllergiesGoBackWithWhomAMergeWasWrongFor) {
   for (const int patient : {7, 8}) {
     AddPatient("P" + std::to_string(patient), {{"INTERNALPATIENTID", patient}});
