@@ -103,6 +103,7 @@ TEST_F(FrontEndTest, ShowsADiscWhoseImagesLieElsewhereNow) {
   EXPECT_THAT(Run("call VolumeProviderService.GetVolumes").output,
               HasSubstr((folder_ / "made").string()));
   std::filesystem::rename(folder_ / "made", folder_ / "mounted");
+  EXPECT_EQ(Run("--session " + session + " regenerate").exit_code, 1) << "nothing could be read";
 
   const Outcome outcome =
       Run("show_disc " + (folder_ / "mounted").string() + " " + (folder_ / "pictures").string());

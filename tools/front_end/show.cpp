@@ -157,6 +157,7 @@ void Regenerate(const ServiceConnection& connection) {
   while (!regeneration.CheckRegenerateComplete()) {
     std::this_thread::sleep_for(std::chrono::milliseconds(20));
   }
+  bool was_read = true;
   for (const std::string& volume : volumes) {
     std::int64_t taken = 0, passed = 0;
     std::string file_name;
@@ -164,9 +165,13 @@ void Regenerate(const ServiceConnection& connection) {
     regeneration.GetRegenerationStatus(volume, taken, passed, file_name, errors);
     std::cout << fmt::format("{}: {} objects are recorded, {} files were passed over\n", volume,
                              taken, passed);
-    for (const std::string& error : errors) std::cout << "  " << error << '\n';
+    for (const std::string& error : errors) {
+      std::cout << "  " << error << '\n';
+      was_read = was_read && !FileAndReason(error).first.empty();
+    }
   }
   std::cout << fmt::format("Took {:.1f} s\n", SecondsSince(start));
+  if (!was_read) throw std::runtime_error("Not all volumes could be read");
 }
 
 void Show(const StartOptions& options, const fs::path& folder, const fs::path& pictures) {
