@@ -65,8 +65,9 @@ Ref<TRISFeeScheduleInfo> FindSchedule(DbClient& db, int study) {
            " JOIN INSURANCECOVERAGE I ON I.INTERNALCOVERAGEID = M.INTERNALCOVERAGEID"
            " JOIN INSURANCECOMPANY C ON C.COMPANYID = I.INTERNALPAYERID"
            " JOIN FEESCHEDULES S ON S.FEESCHEDULEID = C.FEESCHEDULEID"
+           " LEFT JOIN WORKLISTDISPLAY W ON W.INTERNALSTUDYID = T.INTERNALSTUDYID"
            " WHERE T.INTERNALSTUDYID = ? AND I.STATUS = 'A' ORDER BY %s",
-           kScheduleColumns, study, PayerOrder("T.STUDYDATETIME")});
+           kScheduleColumns, study, PayerOrder("COALESCE(T.STUDYDATETIME, W.STUDYDATETIME)")});
   if (found) return found;
   const std::string name = pays_himself ? settings.DefaultSelfPayFeeSchedule.GetValue()
                                         : settings.DefaultFeeSchedule.GetValue();

@@ -252,6 +252,13 @@ TEST_F(ChargesTest, TheInsurerOfTheDayCountsOnceAPatientHasChangedIt) {
   const TStudySearchResponse found =
       CoPatientAndStudyQueryService(admin_).GetStudiesForUserMatchingCriteria(Request());
   EXPECT_EQ(found.StudySourceInfoList[0].InsurancePayers, "Roll, Rock");
+
+  // An exam without images is made on the day of its appointment.
+  Execute("INSERT INTO APPOINTMENTS (INTERNALSTUDYID, STARTTIME) VALUES (1, '2024-12-31 09:00')");
+  TReportInfo letter;
+  CoReportInfoService(admin_).GetHeaderInfo(Uid(1), letter);
+  EXPECT_EQ(letter.PrimaryInsuranceCompanyName, "Rock");
+  EXPECT_THAT(Charge().ErrorMessage, HasSubstr("Insurer"));
 }
 
 TEST_F(ChargesTest, ARenewedPolicyIsFoundAsItIsToday) {
