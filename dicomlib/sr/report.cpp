@@ -74,13 +74,30 @@ const HeaderAttribute kHeader[] = {
 
 constexpr const char* kUtf8 = "ISO_IR 192";
 
+// Some writers declare UTF-8 and store Latin letters, or cut a text within a letter.
+void mend_utf8(DcmItem& dataset) {
+  const CharacterSet utf8(kUtf8);
+  DcmStack stack;
+  while (dataset.nextObject(stack, /*intoSub=*/OFTrue).good()) {
+    DcmObject* object = stack.top();
+    if (!DcmVR(object->getVR()).isAffectedBySpecificCharacterSet() ||
+        !object->containsExtendedCharacters())
+      continue;
+    auto& element = static_cast<DcmElement&>(*object);
+    const std::string text = text_in_utf8(element, utf8);
+    element.putString(text.c_str(), static_cast<Uint32>(text.size()));
+  }
+}
+
 // A copy with texts in UTF-8; null where the dataset serves itself.
 std::unique_ptr<Dataset> utf8_copy(Dataset& dataset) {
-  const bool may_differ =
-      dataset.find(DCM_SpecificCharacterSet) || dataset.containsExtendedCharacters(OFTrue);
-  if (!may_differ || CharacterSet::of(dataset).is_utf8()) return nullptr;
+  const bool is_utf8 = CharacterSet::of(dataset).is_utf8();
+  const bool may_differ = dataset.containsExtendedCharacters(OFTrue) ||
+                          (!is_utf8 && dataset.find(DCM_SpecificCharacterSet));
+  if (!may_differ) return nullptr;
   auto copy = std::make_unique<Dataset>(dataset);
   convert_texts(*copy, CharacterSet(kUtf8));
+  if (is_utf8) mend_utf8(*copy);
   return copy;
 }
 

@@ -205,8 +205,9 @@ TEST(Report, SpeaksUtf8AndLeavesTheObjectItsCharacterSet) {
                         Case{"ISO_IR 100", "M\xFCller", "размер", "ISO_IR 192"},
                         Case{"GB18030", "M\xA8\xB9ller", "3×4 “Größe”", "GB18030"},
                         Case{"", "M\xFCller", "Größe", "ISO_IR 192"},
-                        Case{"ISO_IR 192", "Müller", "Größe", "ISO_IR 192"}}) {
-    SCOPED_TRACE(std::string(c.declared) + c.added);
+                        Case{"ISO_IR 192", "Müller", "Größe", "ISO_IR 192"},
+                        Case{"ISO_IR 192", "M\xFCller", "Größe", "ISO_IR 192"}}) {
+    SCOPED_TRACE(std::string(c.declared) + c.name + c.added);
     const ObjectOwner object = new_report();
     DcmItem* dataset = DCMGetDICOMDataset(object.get());
     ReportOwner report = open(object);
