@@ -44,4 +44,28 @@ Sql SearchName(const Sql& column, std::string_view text, Accents accents, Match 
   return criteria.SQLSubCriteria();
 }
 
+Sql NamesBehindComma(SqlName table, SqlName given_name) {
+  Sql names("%s.%s", table, given_name);
+  for (const SqlName other :
+       {SqlName("MIDDLENAME"), SqlName("NAMESUFFIX"), SqlName("NAMEPREFIX")}) {
+    const Sql column("%s.%s", table, other);
+    names += {" || IIF(%s > '', ' ' || %s, '')", column, column};
+  }
+  return {"(%s)", names};
+}
+
+Sql SearchGivenNames(SqlName table, SqlName given_name, std::string_view text, Accents accents,
+                     Match match) {
+  const Sql column("%s.%s", table, given_name);
+  const std::string typed = Trim(text);
+  const std::size_t blank = typed.find(' ');
+  if (blank == typed.npos || typed.find('%') != typed.npos || match == Match::Whole) {
+    return SearchName(column, typed, accents, match);
+  }
+  TSQLSubCriteria names;
+  names.AddCriteria(SearchName(column, typed.substr(0, blank), accents));  // this has an index
+  names.AddCriteria(SearchName(NamesBehindComma(table, given_name), typed, accents));
+  return names.SQLSubCriteria();
+}
+
 }  // namespace station

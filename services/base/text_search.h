@@ -22,4 +22,12 @@ enum class Accents { Count, Ignored };
 Sql SearchName(const Sql& column, std::string_view text, Accents accents,
                Match match = Match::Beginning);
 
+// What lists show behind a person's family name and a comma: "Jane Mary Jr. Dr.". The table has the
+// other names as MIDDLENAME, NAMESUFFIX and NAMEPREFIX.
+Sql NamesBehindComma(SqlName table, SqlName given_name);
+
+// Searches for given names, or for several names as lists show them behind the family name.
+Sql SearchGivenNames(SqlName table, SqlName given_name, std::string_view text, Accents accents,
+                     Match match = Match::Beginning);
+
 }  // namespace station

@@ -45,27 +45,25 @@ Sql Sorted(SqlName column) {
 // the search ends with the first page.
 std::vector<Search> NameSearches(const std::string& text) {
   const TZRDicomName name = TZRDicomName::FromFullName(text);
-  const auto begins = [](SqlName column, const std::string& part) {
-    return SearchName({"%s", column}, part, Accents::Ignored);
+  const auto begins = [](const Sql& column, const std::string& part) {
+    return SearchName(column, part, Accents::Ignored);
   };
   std::vector<Search> searches;
   if (!name.FamilyName.empty() && name.GivenName.empty()) {
     for (const SqlName column : {SqlName("P.FAMILYNAME"), SqlName("P.GIVENNAME")}) {
       searches.push_back({TPatientMatchCriteria::pmcLastNameFirstName,
-                          begins(column, name.FamilyName), Sorted(column)});
+                          begins({"%s", column}, name.FamilyName), Sorted(column)});
     }
     return searches;
   }
-  // Lists show "Smith, Jane Mary", where Mary is the middle name. That expression also keeps the
-  // index of given names from being read after a family name: "s, j" begins too many.
+  // Behind a family name, users type all that lists show there. That expression also keeps the
+  // index of given names from being read: "s, j" begins too many.
   const bool has_family = !name.FamilyName.empty();
   TSQLSubCriteria whole;
-  whole.AddCriteria(begins("P.FAMILYNAME", name.FamilyName));
-  whole.AddCriteria(begins(has_family
-                               ? SqlName("(P.GIVENNAME || COALESCE(' ' || P.MIDDLENAME, ''))")
-                               : SqlName("P.GIVENNAME"),
-                           name.GivenName));
-  whole.AddCriteria(begins("P.MIDDLENAME", name.MiddleName));
+  whole.AddCriteria(begins({"P.FAMILYNAME"}, name.FamilyName));
+  whole.AddCriteria(
+      begins(has_family ? NamesBehindComma("P", "GIVENNAME") : Sql("P.GIVENNAME"), name.GivenName));
+  whole.AddCriteria(begins({"P.MIDDLENAME"}, name.MiddleName));
   return {{TPatientMatchCriteria::pmcLastNameFirstName, whole.SQLSubCriteria(),
            Sorted(has_family ? SqlName("P.FAMILYNAME") : SqlName("P.GIVENNAME"))}};
 }

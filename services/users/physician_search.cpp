@@ -96,20 +96,19 @@ TRISPhysicianSummaryInfoList Nobody() {
 
 Sql IsNamed(const std::string& text) {
   const TZRDicomName name = TZRDicomName::FromFullName(text);
-  const struct {
-    SqlName column;
-    const std::string& part;
-  } parts[] = {{"U.LASTNAME", name.FamilyName},
-               {"U.FIRSTNAME", name.GivenName},
-               {"U.MIDDLENAME", name.MiddleName}};
-  const bool is_word = name.GivenName.empty() && name.MiddleName.empty();
+  const auto begins = [](const Sql& column, const std::string& part) {
+    return SearchName(column, part, Accents::Ignored);
+  };
   TSQLSubCriteria named;
-  for (const auto& [column, part] : parts) {
-    if (is_word && !name.FamilyName.empty()) {
-      named.AddOptionalCriteria(SearchName({"%s", column}, name.FamilyName, Accents::Ignored));
-    } else {
-      named.AddCriteria(SearchName({"%s", column}, part, Accents::Ignored));
+  if (name.GivenName.empty() && name.MiddleName.empty()) {
+    for (const SqlName column :
+         {SqlName("U.LASTNAME"), SqlName("U.FIRSTNAME"), SqlName("U.MIDDLENAME")}) {
+      named.AddOptionalCriteria(begins({"%s", column}, name.FamilyName));
     }
+  } else {
+    named.AddCriteria(begins({"U.LASTNAME"}, name.FamilyName));
+    named.AddCriteria(SearchGivenNames("U", "FIRSTNAME", name.GivenName, Accents::Ignored));
+    named.AddCriteria(begins({"U.MIDDLENAME"}, name.MiddleName));
   }
   // A practice may stand there with the names of its physicians.
   if (text.find(',') != text.npos) {

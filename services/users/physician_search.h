@@ -23,7 +23,7 @@ struct PhysicianSearch {
 TRISPhysicianSummaryInfoList FindPhysicians(DbClient& db, const PhysicianSearch& wanted);
 
 // A condition on USERLIST U: whether the names of a user begin like "Smith", "Smith^Jo" or "Smith,
-// Jo". One word may be any of the names. Empty without a name.
+// Joan Lee MD Dr.". One word may be any of the names. Empty without a name.
 Sql IsNamed(const std::string& text);
 
 // Returns physicians who may have ordered a laboratory test: those who read or perform studies and

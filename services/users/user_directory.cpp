@@ -3,6 +3,7 @@
 #include "data/dicomtypes/person_name.h"
 #include "services/base/person.h"
 #include "services/base/rows.h"
+#include "services/base/text_search.h"
 
 namespace station {
 namespace {
@@ -42,8 +43,8 @@ Sql HasName(const TZRDicomName& name) {
             name.FamilyName};
   }
   if (name.MiddleName.empty()) {
-    return {"U.LASTNAME STARTS WITH ? AND U.FIRSTNAME STARTS WITH ?", name.FamilyName,
-            name.GivenName};
+    return {"U.LASTNAME STARTS WITH ? AND %s STARTS WITH ?", name.FamilyName,
+            NamesBehindComma("U", "FIRSTNAME"), name.GivenName};
   }
   return {"U.LASTNAME STARTS WITH ? AND U.FIRSTNAME = ? AND U.MIDDLENAME STARTS WITH ?",
           name.FamilyName, name.GivenName, name.MiddleName};

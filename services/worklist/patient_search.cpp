@@ -30,7 +30,7 @@ void AddCriteria(TSQLSelect& search, const TPatientQueryInfo& wanted, Accents ac
   search.AddCriteria(numbers.SQLSubCriteria());
   search.AddCriteria(SearchName({"P.ISSUEROFPATIENTID"}, wanted.IssuerOfPatientID, accents));
   search.AddCriteria(SearchName({"P.FAMILYNAME"}, wanted.LastName, accents));
-  search.AddCriteria(SearchName({"P.GIVENNAME"}, wanted.FirstName, accents));
+  search.AddCriteria(SearchGivenNames("P", "GIVENNAME", wanted.FirstName, accents));
   // A request that does not say anything about it holds 0.
   if (wanted.DateOfBirth > kNoDate && wanted.DateOfBirth != 0) {
     search.AddCriteria({"P.BIRTHDATE = ?", double(DayNumber(wanted.DateOfBirth))});

@@ -96,21 +96,25 @@ class StudyCriteria {
   void AddPatient() {
     search_.AddCriteria(ListOrText(kIssuer, wanted_.IssuerOfPatientID));
     const TName& name = *wanted_.PatientName;
-    AddName("FAMILYNAME", name.LastName, wanted_.IsEmergencyAccessQuery);
-    AddName("GIVENNAME", name.FirstName, wanted_.IsEmergencyAccessQuery);
-    AddName("MIDDLENAME", name.MiddleName);
-    AddName("NAMEPREFIX", name.NamePrefix);
-    AddName("NAMESUFFIX", name.NameSuffix);
+    AddMainName("FAMILYNAME", Name("FAMILYNAME", name.LastName));
+    AddMainName("GIVENNAME", SearchGivenNames("S", "GIVENNAME", name.FirstName, accents_, match_));
+    search_.AddCriteria(Name("MIDDLENAME", name.MiddleName));
+    search_.AddCriteria(Name("NAMEPREFIX", name.NamePrefix));
+    search_.AddCriteria(Name("NAMESUFFIX", name.NameSuffix));
     // A request that does not say anything about it holds 0.
     if (wanted_.DateOfBirth > kNoDate && wanted_.DateOfBirth != 0) {
       search_.AddCriteria({"S.BIRTHDATE = ?", double(DayNumber(wanted_.DateOfBirth))});
     }
   }
 
+  Sql Name(SqlName column, const std::string& part) const {
+    return SearchName({"S.%s", column}, part, accents_, match_);
+  }
+
   // Emergency searches give the patient's whole name: an empty part means that there is none.
-  void AddName(SqlName column, const std::string& part, bool must_fit = false) {
-    const Sql condition = SearchName({"S.%s", column}, part, accents_, match_);
-    search_.AddCriteria(must_fit && condition.empty() ? Sql("S.%s IS NULL", column) : condition);
+  void AddMainName(SqlName column, const Sql& condition) {
+    const bool is_missing = wanted_.IsEmergencyAccessQuery && condition.empty();
+    search_.AddCriteria(is_missing ? Sql("S.%s IS NULL", column) : condition);
   }
 
   void AddPlaces() {

@@ -31,7 +31,7 @@ class PeopleCriteria {
         name.AddOptionalCriteria(Name("FIRSTNAME", referring.LastName));
       } else {
         name.AddCriteria(Name("LASTNAME", referring.LastName));
-        name.AddCriteria(Name("FIRSTNAME", referring.FirstName));
+        name.AddCriteria(FirstNames(referring.FirstName));
       }
       const Sql bearers = WhoAre(name.SQLSubCriteria());
       if (!bearers.empty()) AddPlayer({"PHY.PLAYERTYPE = 1 AND (%s)", bearers});
@@ -60,6 +60,10 @@ class PeopleCriteria {
     return SearchName({"PHY.%s", column}, part, accents_);
   }
 
+  Sql FirstNames(const std::string& names) const {
+    return SearchGivenNames("PHY", "FIRSTNAME", names, accents_);
+  }
+
   // Users have the name that they bear today, whatever it was when they got the study.
   Sql WhoAre(const Sql& name) const {
     if (name.empty()) return {};
@@ -73,7 +77,7 @@ class PeopleCriteria {
   Sql AnyPlayer(const TName& name) const {
     TSQLSubCriteria all;
     all.AddCriteria(Name("LASTNAME", name.LastName));
-    all.AddCriteria(Name("FIRSTNAME", name.FirstName));
+    all.AddCriteria(FirstNames(name.FirstName));
     all.AddCriteria(Name("MIDDLENAME", name.MiddleName));
     all.AddCriteria(Name("NAMEPREFIX", name.NamePrefix));
     all.AddCriteria(Name("NAMESUFFIX", name.NameSuffix));

@@ -3,6 +3,7 @@
 #include "contract/patient_registration_info_service.h"
 #include "contract/ris_patient_order_info_service.h"
 #include "contract/ris_study_info_service.h"
+#include "contract/template_manager_service.h"
 #include "foundation/config/system_settings.h"
 #include "foundation/dates.h"
 #include "host/config_viewer.h"
@@ -67,6 +68,9 @@ TEST_F(PickListsTest, PhysiciansAreFoundByNameRoleFacilityAndIssuer) {
           {{"ID", id}, {"NAME", facility}});
     }
   }
+  Execute(
+      "UPDATE USERLIST SET MIDDLENAME = 'Lee', NAMESUFFIX = 'MD', NAMEPREFIX = 'Dr.'"
+      " WHERE FIRSTNAME = 'Joan'");
   const struct {
     const char* text;
     StringArray facilities, issuers;
@@ -76,6 +80,8 @@ TEST_F(PickListsTest, PhysiciansAreFoundByNameRoleFacilityAndIssuer) {
       {"Smith", {}, {}, true, {"u3", "u1", "u2"}},
       {"smith^jo", {}, {}, true, {"u2"}},
       {"Smith, Jo", {}, {}, true, {"u2"}},
+      {"Smith, Joan Lee MD Dr.", {}, {}, true, {"u2"}},
+      {"Smith, J%n", {}, {}, true, {"u2"}},
       {"^Smithy", {}, {}, true, {"u3"}},
       {"u1", {}, {}, true, {"u1"}},
       {"drs. house, w", {}, {}, true, {"u6"}},
@@ -97,6 +103,10 @@ TEST_F(PickListsTest, PhysiciansAreFoundByNameRoleFacilityAndIssuer) {
   }
   EXPECT_EQ(forms_.FindTranscriptionists("Smith", {}, {}).size(), 1);
   EXPECT_EQ(forms_.FindConsultingPhysicians("O'Brien", {}, {}).size(), 1);
+  EXPECT_EQ(CoTemplateManagerService(LogIn(TestDatabase::kAdministrator))
+                .GetRefPhysicianListForMetaSearch("o'brien, p")
+                .size(),
+            1);
   EXPECT_EQ(
       forms_.FindPhysicianByPhysicianQueryType("Pat", -1, TPhysicianQueryType::pqtRegisteredFax, "")
           .size(),
@@ -261,6 +271,7 @@ TEST_F(PickListsTest, PatientsAreFoundByWhateverSomebodyTypes) {
     AddPatient(p.id, {{"FAMILYNAME", p.last},
                       {"GIVENNAME", p.first},
                       {"MIDDLENAME", p.middle},
+                      {"NAMEPREFIX", "Dr."},
                       {"HOMEPHONE", p.phone},
                       {"SSN", p.ssn},
                       {"BIRTHDATE", p.birth}});
@@ -273,7 +284,8 @@ TEST_F(PickListsTest, PatientsAreFoundByWhateverSomebodyTypes) {
       {"mu", {"A1", "A2"}, pmcLastNameFirstName},
       {"muller^jo", {"A1"}, pmcLastNameFirstName},
       {"^Jo", {"A1", "555X"}, pmcLastNameFirstName},
-      {"Jones, Muriel Ann", {"A2"}, pmcLastNameFirstName},
+      {"Jones, Muriel Ann Dr.", {"A2"}, pmcLastNameFirstName},
+      {"Smith, Jo Dr.", {"555X"}, pmcLastNameFirstName},
       {"a2", {"A2"}, pmcPatientID},
       {"555", {"555X", "A1"}, pmcPatientID},
       {"902", {"A2"}, pmcSSN},

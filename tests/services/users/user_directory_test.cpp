@@ -27,15 +27,19 @@ class UserDirectoryTest : public ServiceTest {
 };
 
 TEST_F(UserDirectoryTest, UsersAreFoundByTheBeginningsOfTheirNames) {
-  Execute("UPDATE USERLIST SET LASTNAME = 'Miller', FIRSTNAME = 'Ann' WHERE USERNAME = 'ann'");
+  Execute(
+      "UPDATE USERLIST SET LASTNAME = 'Miller', FIRSTNAME = 'Ann', NAMEPREFIX = 'Dr.'"
+      " WHERE USERNAME = 'ann'");
   Execute("UPDATE USERLIST SET LASTNAME = 'Mills', FIRSTNAME = 'Bob' WHERE USERNAME = 'bob'");
   const struct {
     const char* text;
     std::vector<std::string> found;
-  } cases[] = {{"Mill", {"ann", "bob"}}, {"Mill^B", {"bob"}}, {"Mill,A", {"ann"}}, {"Ann", {"ann"}},
-               {"ev", {"eve"}},          {"mill", {}},        {"Mill^Bob^X", {}}};
+  } cases[] = {{"Mill", {"ann", "bob"}}, {"Mill^B", {"bob"}},
+               {"Mill,A", {"ann"}},      {"Ann", {"ann"}},
+               {"ev", {"eve"}},          {"mill", {}},
+               {"Mill^Bob^X", {}},       {"Miller, Ann Dr.", {"ann"}}};
   for (const auto& [text, found] : cases) EXPECT_EQ(Names(service.FindUsers(text)), found) << text;
-  EXPECT_EQ(service.FindUsers("Miller")[0].FullName, "Miller^Ann");
+  EXPECT_EQ(service.FindUsers("Miller")[0].FullName, "Miller^Ann^^Dr.");
   EXPECT_EQ(service.FindUsers("Miller")[0].Role, "ann");
   EXPECT_EQ(service.FindUsers("Miller")[0].Group, "ann");
   EXPECT_GE(service.FindUsers("").size(), 4u);

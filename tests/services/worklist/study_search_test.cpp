@@ -202,6 +202,17 @@ TEST_F(StudySearchTest, EachCriterionFindsItsStudies) {
   EXPECT_EQ(Search(request), (Found{1, 2}));
 }
 
+TEST_F(StudySearchTest, FindsPeopleByAllTheNamesThatListsShow) {
+  Execute("UPDATE PATIENTMODULE SET MIDDLENAME = 'Lee', NAMEPREFIX = 'Dr.'");
+  Execute("UPDATE STUDYPLAYERLIST SET MIDDLENAME = 'Lee'");
+  for (const char* criteria :
+       {R"({"PatientName": {"LastName": "Müller", "FirstName": "anna lee dr."}})",
+        R"({"ReferringPhysicianSearchType": "spstOther",
+            "ReferringPhysician": {"LastName": "Smith", "FirstName": "Zoe Lee"}})"}) {
+    EXPECT_THAT(Search(Request(criteria)), ::testing::Contains(1)) << criteria;
+  }
+}
+
 TEST_F(StudySearchTest, FindsPlacesHoweverTheyAreTyped) {
   Insert("FACILITIES", {{"INTERNALFACILITYID", 70}, {"FACILITYNAME", "North End"}});
   AddPlayer(2, 0, {{"INTERNALFACILITYID", 70}});
