@@ -48,6 +48,11 @@ bool ChoosesPayer(const std::string& session_guid, const TRISPatientOrderInfo& o
 bool TakeOthersChanges(const std::string& session_guid, TPatientRegistrationInfo stored,
                        TPatientRegistrationInfo& form);
 
+// After a merge: gives the form of the patient who stays what only the other registration told,
+// where the user has left it alone. `own` is what was stored of that patient before.
+void TakeMergedValues(TPatientRegistrationInfo own, TPatientRegistrationInfo merged,
+                      TPatientRegistrationInfo& form);
+
 // Adds the allergies that the patient has according to others only.
 void AddMissing(const TPatientAllergyInfoList& others, TPatientAllergyInfoList& allergies);
 

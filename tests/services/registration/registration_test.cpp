@@ -636,6 +636,41 @@ TEST_F(RegistrationTest, AMergeKeepsWhatOnlyTheOtherRegistrationTold) {
   EXPECT_EQ(merged.ContactCity, "Bonn");
 }
 
+// Some front ends send no version.
+TEST_F(RegistrationTest, AMergedFormIsCompletedWithoutMixingAddresses) {
+  int key = 20;
+  for (const bool has_version : {true, false}) {
+    const int shown = ++key, other = ++key;
+    AddPatient("P" + std::to_string(shown),
+               {{"INTERNALPATIENTID", shown}, {"FAXNUMBER", "1"}, {"NOTES", "Deaf"}});
+    AddPatient("P" + std::to_string(other), {{"INTERNALPATIENTID", other},
+                                             {"FAXNUMBER", "2"},
+                                             {"HOMEPHONE", "3"},
+                                             {"ZIPCODE", "89073"},
+                                             {"CITY", "Ulm"},
+                                             {"EMERGENCYLASTNAME", "Roe"},
+                                             {"EMERGENCYPHONE", "4"},
+                                             {"GUARFAMILYNAME", "Doe"},
+                                             {"GUARCITY", "Ulm"},
+                                             {"NOTES", "Asthma"}});
+    Patient form = desk_.GetPatientRegistration(shown), merged;
+    form.ContactCity = "Bonn";
+    form.ContactFax.clear();
+    form.GuarantorLastName = "Smith";
+    if (!has_version) form.PatientVersion = 0;
+    TInsuredCoverageSummaryList coverages;
+    ASSERT_EQ(
+        desk_.MergePatientRegistrations("", "", other, shown, form, merged, coverages).ErrorMessage,
+        "");
+    EXPECT_EQ(merged.ContactHomePhone, "3");
+    EXPECT_EQ(merged.ContactFax, "") << "emptied on purpose";
+    EXPECT_EQ(merged.ContactCity + merged.ContactZipPostalCode, "Bonn");
+    EXPECT_EQ(merged.GuarantorLastName + merged.GuarantorCity, "Smith");
+    EXPECT_EQ(merged.EmergencyLastName + merged.EmergencyContactPhone, "Roe4");
+    EXPECT_EQ(merged.Notes, "Deaf\nAsthma");
+  }
+}
+
 TEST_F(RegistrationTest, AllergiesGoBackWithWhomAMergeWasWrongFor) {
   for (const int patient : {7, 8}) {
     AddPatient("P" + std::to_string(patient), {{"INTERNALPATIENTID", patient}});
