@@ -236,8 +236,23 @@ bool TakeOthersChanges(const std::string& session, TPatientRegistrationInfo stor
 
 void TakeMergedValues(TPatientRegistrationInfo own, TPatientRegistrationInfo merged,
                       TPatientRegistrationInfo& form) {
+  const bool is_of_who_goes = own.InternalPatientID != merged.InternalPatientID;
+  own.InternalPatientID = form.InternalPatientID = merged.InternalPatientID;
   SetOwnGuarantor(own);
   SetOwnGuarantor(merged);
+  const auto is_told = [](const Member& member) {
+    return member.name != "ContactCountry";  // alone, it is no address
+  };
+  if (is_of_who_goes) {  // the merge has kept what the other one told, except for notes of both
+    for (const Member& member : TPatientRegistrationInfo::Type.members) {
+      if (member.name == "Notes" || !is_told(member) ||
+          IsSameMember(own, TPatientRegistrationInfo(), member)) {
+        continue;
+      }
+      const std::string_view group = GroupOf(member);
+      group.empty() ? CopyMember(own, merged, member) : CopyGroup(own, merged, group);
+    }
+  }
   if (own.GuarantorPatientRelation == "SELF" && form.GuarantorPatientRelation == "SELF") {
     CopyGroup(own, form, "Guarantor");  // who has moved is still the same guarantor
   }
@@ -247,9 +262,9 @@ void TakeMergedValues(TPatientRegistrationInfo own, TPatientRegistrationInfo mer
   forms.Update({}, form, merged);
   for (const Member& member : TPatientRegistrationInfo::Type.members) {
     const std::string_view group = GroupOf(member);
-    const bool tells =
-        !group.empty() && member.name != "ContactCountry";  // alone, it is no address
-    if (tells && !IsSameMember(sent, own, member)) CopyGroup(sent, form, group);
+    if (!group.empty() && is_told(member) && !IsSameMember(sent, own, member)) {
+      CopyGroup(sent, form, group);
+    }
   }
   SetOwnGuarantor(form);
 }

@@ -48,8 +48,8 @@ bool ChoosesPayer(const std::string& session_guid, const TRISPatientOrderInfo& o
 bool TakeOthersChanges(const std::string& session_guid, TPatientRegistrationInfo stored,
                        TPatientRegistrationInfo& form);
 
-// After a merge: gives the form of the patient who stays what only the other registration told,
-// where the user has left it alone. `own` is what was stored of that patient before.
+// After a merge: gives the form of one of the two patients what only the other one's registration
+// told, where the user has left it alone. `own` is what was stored of the form's patient before.
 void TakeMergedValues(TPatientRegistrationInfo own, TPatientRegistrationInfo merged,
                       TPatientRegistrationInfo& form);
 

@@ -636,10 +636,11 @@ TEST_F(RegistrationTest, AMergeKeepsWhatOnlyTheOtherRegistrationTold) {
   EXPECT_EQ(merged.ContactCity, "Bonn");
 }
 
-// Some front ends send no version.
+// The form may be that of either patient, and some front ends send no version.
 TEST_F(RegistrationTest, AMergedFormIsCompletedWithoutMixingAddresses) {
   int key = 20;
-  for (const bool has_version : {true, false}) {
+  for (const auto& [is_of_who_stays, has_version] :
+       {std::pair(true, true), {true, false}, {false, true}, {false, false}}) {
     const int shown = ++key, other = ++key;
     AddPatient("P" + std::to_string(shown),
                {{"INTERNALPATIENTID", shown}, {"FAXNUMBER", "1"}, {"NOTES", "Deaf"}});
@@ -653,21 +654,26 @@ TEST_F(RegistrationTest, AMergedFormIsCompletedWithoutMixingAddresses) {
                                              {"GUARFAMILYNAME", "Doe"},
                                              {"GUARCITY", "Ulm"},
                                              {"NOTES", "Asthma"}});
+    Insert("PATIENTALLERGIES", {{"INTERNALPATIENTID", shown}, {"ALLERGYNAME", "Nuts"}});
+    Insert("PATIENTALLERGIES", {{"INTERNALPATIENTID", other}, {"ALLERGYNAME", "Latex"}});
     Patient form = desk_.GetPatientRegistration(shown), merged;
     form.ContactCity = "Bonn";
     form.ContactFax.clear();
     form.GuarantorLastName = "Smith";
     if (!has_version) form.PatientVersion = 0;
     TInsuredCoverageSummaryList coverages;
+    const int from = is_of_who_stays ? other : shown, to = is_of_who_stays ? shown : other;
     ASSERT_EQ(
-        desk_.MergePatientRegistrations("", "", other, shown, form, merged, coverages).ErrorMessage,
+        desk_.MergePatientRegistrations("", "", from, to, form, merged, coverages).ErrorMessage,
         "");
+    EXPECT_EQ(merged.InternalPatientID, to);
     EXPECT_EQ(merged.ContactHomePhone, "3");
     EXPECT_EQ(merged.ContactFax, "") << "emptied on purpose";
     EXPECT_EQ(merged.ContactCity + merged.ContactZipPostalCode, "Bonn");
     EXPECT_EQ(merged.GuarantorLastName + merged.GuarantorCity, "Smith");
     EXPECT_EQ(merged.EmergencyLastName + merged.EmergencyContactPhone, "Roe4");
-    EXPECT_EQ(merged.Notes, "Deaf\nAsthma");
+    EXPECT_THAT(merged.PatientAllergyList, testing::SizeIs(2));
+    EXPECT_EQ(merged.Notes, is_of_who_stays ? "Deaf\nAsthma" : "Asthma\nDeaf");
   }
 }
 
