@@ -68,7 +68,7 @@ bool IsOneSweep(std::span<const Slice> slices, bool ascending, bool are_frames) 
     const bool is_checked =
         are_frames || (before.normal != Vector{} && !AreParallel(before.normal, slice.normal));
     const double step = slice.normal_position - before.normal_position;
-    if (is_checked && (ascending ? step < 0 : step >= 0)) return false;
+    if (is_checked && (ascending ? step < 0 : step > 0)) return false;
   }
   return true;
 }

@@ -151,9 +151,10 @@ TEST(FrameSets, SlicesAreSortedAlongTheirNormal) {
   EXPECT_EQ(sorted(FrameSet::kMixedPlanes, {20, 30, 10}), ": 1 2 3");
   EXPECT_EQ(sorted(ptAxial, {10}), ": 1");
 
-  const auto sorted_frames = [](const std::vector<double>& heights, bool are_numbered = false) {
+  const auto sorted_frames = [](const std::vector<double>& heights, bool are_numbered = false,
+                                int plane = ptAxial) {
     FrameSet set = Series(1, AtHeights({0}));
-    set.Plane = ptAxial;
+    set.Plane = plane;
     TImageInfoItem& image = set.Series.ImageInfoArray[0];
     for (const double height : heights) {
       TFrameInfoItem& frame = image.FramesList.Add();
@@ -175,6 +176,7 @@ TEST(FrameSets, SlicesAreSortedAlongTheirNormal) {
   EXPECT_EQ(sorted_frames({10, 30, 20, 40}), "4321");
   EXPECT_EQ(sorted_frames({10, 20, 30, 10, 20, 30}), "321654") << "one phase after the other";
   EXPECT_EQ(sorted_frames({10, 10, 20, 20}), "3412") << "each place in the order of time";
+  EXPECT_EQ(sorted_frames({20, 20, 10, 10}, /*are_numbered=*/false, ptSagittal), "3412");
 
   FrameSet set = Series(1, AtHeights({10, 20, 40}));
   set.Plane = ptAxial;
