@@ -255,6 +255,21 @@ TEST_F(HangingProtocolTest, AChoiceGoesOverToWhatReplacesItsDisplayOrProtocol) {
   EXPECT_THAT(Names(smith), ElementsAre("B"));
 }
 
+// A front end may leave the keys of what it copies as they are.
+TEST_F(HangingProtocolTest, ACopyIsHungAsItsUserChooses) {
+  THangingProtocolInfo protocol = Protocol(-1, "A");
+  protocol.UserName.clear();
+  Answer answer = Post(admin, {protocol}, {Choice(-1, 2)});
+  EXPECT_THAT(Names(admin), ElementsAre("A")) << "whoever saves it owns it";
+  THangingProtocolInfo copy = answer.saved[0];
+  THangingProtocolDisplayPreferInfo choice = answer.saved_choices[0];
+  copy.HPID = choice.HPID = -7;
+  answer = Post(admin, {copy}, {choice});
+  ASSERT_EQ(answer.saved_choices.size(), 1u);
+  EXPECT_EQ(answer.saved_choices[0].HPDisplayID, answer.saved[0].HPDisplayInfoList[1].HPDisplayID);
+  EXPECT_EQ(answer.saved_choices[0].UserName, "admin");
+}
+
 TEST_F(HangingProtocolTest, AChoiceForComparingGetsTheNewDisplayForThat) {
   THangingProtocolInfo protocol = Protocol(-1, "A");
   const THangingProtocolDisplayInfo alone = protocol.HPDisplayInfoList[1];
