@@ -62,7 +62,8 @@ TEST_F(FrontEndTest, TellsWhatTheContractSays) {
 
 TEST_F(FrontEndTest, ShowsADiscWhoseImagesLieElsewhereNow) {
   const CTImage image;
-  const CTImage odd{.SeriesInstanceUID = "../../odd"};
+  const auto odd = CTImage{.StudyInstanceUID = "1.2.3.2", .SeriesInstanceUID = "../../odd"}.Make();
+  odd->StudyAttribute.StudyDate = "20250301";
   const auto video = CTImage{.InstanceNumber = 2}.Make();
   const std::string movie(
       "\0\0\0\x8"
@@ -72,8 +73,7 @@ TEST_F(FrontEndTest, ShowsADiscWhoseImagesLieElsewhereNow) {
               static_cast<std::uint32_t>(movie.size()));
   video->SetTransferSyntax(QUENNIC_SYNTAX_MPEG4_LEVEL_4_1);
   for (const auto& [name, object] :
-       {std::pair("ct.dcm", image.Make()), std::pair("odd.dcm", odd.Make()),
-        std::pair("us.dcm", video)}) {
+       {std::pair("ct.dcm", image.Make()), std::pair("odd.dcm", odd), std::pair("us.dcm", video)}) {
     const auto file = object->ToBytes();
     WriteWholeFile(folder_ / "in" / name,
                    {reinterpret_cast<const char*>(file.data()), file.size()});
@@ -110,8 +110,9 @@ TEST_F(FrontEndTest, ShowsADiscWhoseImagesLieElsewhereNow) {
   EXPECT_EQ(outcome.exit_code, 0);
   EXPECT_THAT(outcome.output, HasSubstr("Wrote 2 of 3 images"));
   EXPECT_TRUE(std::filesystem::exists(folder_ / "pictures/image-000001.jpg"));
-  EXPECT_THAT(ReadWholeFile(folder_ / "pictures/index.html"),
-              AllOf(HasSubstr("image-000002.jpg"), HasSubstr("src=\"video-000001.mp4\"")));
+  const std::string page = ReadWholeFile(folder_ / "pictures/index.html");
+  EXPECT_THAT(page, AllOf(HasSubstr("image-000002.jpg"), HasSubstr("src=\"video-000001.mp4\"")));
+  EXPECT_LT(page.find("2025-03-01"), page.find("2024-02-01")) << "the latest study comes first";
   EXPECT_EQ(ReadWholeFile(folder_ / "pictures/video-000001.mp4"), movie);
 }
 

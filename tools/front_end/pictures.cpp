@@ -6,6 +6,7 @@
 #include <mutex>
 #include <set>
 #include <thread>
+#include <tuple>
 
 #include <fmt/format.h>
 
@@ -138,6 +139,9 @@ std::vector<ShownStudy> ReadStudies(const ServiceConnection& connection, const s
       if (!images.images.empty()) shown.sets.push_back(std::move(images));
     }
   }
+  std::ranges::stable_sort(studies, {}, [](const ShownStudy& shown) {
+    return std::tuple(shown.study.PatientName, shown.study.PatientID, -shown.study.StudyDateTime);
+  });
   return studies;
 }
 

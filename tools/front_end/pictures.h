@@ -34,7 +34,8 @@ struct ShownStudy {
 
 enum class Frames { Middle, All };
 
-// Every study with what there is to see of it. An image appears once, however many sets it is in.
+// Every study with what there is to see of it, by patient and the latest first. An image appears
+// once, however many sets it is in.
 std::vector<ShownStudy> ReadStudies(const ServiceConnection& connection, const std::string& user,
                                     Frames frames);
 
