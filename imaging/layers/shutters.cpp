@@ -153,8 +153,7 @@ void TZRCircleShutter::Stretch(TFloat64PointArray& points, const TFloat64Rect& f
   const double radius = std::min(frame.Right - frame.Left, frame.Bottom - frame.Top) / 2;
   const TFloat64Point center = MidPoint(frame.TopLeft(), frame.BottomRight());
   const TFloat64Point way = points[1] - points[0];
-  const double length = VectorLength(way);  // 0 in files whose shutter hides the whole image
-  points = {center, center + (length > 0 ? way * (radius / length) : TFloat64Point(radius, 0))};
+  points = {center, center + way * (radius / VectorLength(way))};
 }
 
 // Some stations add another first vertex with each edit.
