@@ -56,13 +56,14 @@ std::vector<Search> NameSearches(const std::string& text) {
     }
     return searches;
   }
-  // Behind a family name, users type all that lists show there. That expression also keeps the
-  // index of given names from being read: "s, j" begins too many.
+  // Behind a family name, users type all that lists show there, or a pattern for the given name.
+  // That expression also keeps the index of given names from being read: "s, j" begins too many.
   const bool has_family = !name.FamilyName.empty();
+  const bool may_be_all = has_family && name.GivenName.find('%') == std::string::npos;
   TSQLSubCriteria whole;
   whole.AddCriteria(begins({"P.FAMILYNAME"}, name.FamilyName));
   whole.AddCriteria(
-      begins(has_family ? NamesBehindComma("P", "GIVENNAME") : Sql("P.GIVENNAME"), name.GivenName));
+      begins(may_be_all ? NamesBehindComma("P", "GIVENNAME") : Sql("P.GIVENNAME"), name.GivenName));
   whole.AddCriteria(begins({"P.MIDDLENAME"}, name.MiddleName));
   return {{TPatientMatchCriteria::pmcLastNameFirstName, whole.SQLSubCriteria(),
            Sorted(has_family ? SqlName("P.FAMILYNAME") : SqlName("P.GIVENNAME"))}};

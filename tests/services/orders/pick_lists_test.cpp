@@ -285,6 +285,7 @@ TEST_F(PickListsTest, PatientsAreFoundByWhateverSomebodyTypes) {
       {"muller^jo", {"A1"}, pmcLastNameFirstName},
       {"^Jo", {"A1", "555X"}, pmcLastNameFirstName},
       {"Jones, Muriel Ann Dr.", {"A2"}, pmcLastNameFirstName},
+      {"Jones, M%l", {"A2"}, pmcLastNameFirstName},
       {"Smith, Jo Dr.", {"555X"}, pmcLastNameFirstName},
       {"a2", {"A2"}, pmcPatientID},
       {"555", {"555X", "A1"}, pmcPatientID},
