@@ -10,6 +10,7 @@
 #include "foundation/config/system_settings.h"
 #include "foundation/dates.h"
 #include "host/config_viewer.h"
+#include "services/base/same_record.h"
 #include "tests/services/during_change.h"
 #include "tests/services/worklist/worklist_test.h"
 #include "tests/support/at_once.h"
@@ -18,8 +19,10 @@
 namespace station {
 namespace {
 
+using testing::Contains;
 using testing::Each;
 using testing::ElementsAre;
+using testing::Field;
 using testing::IsEmpty;
 using testing::SizeIs;
 
@@ -625,15 +628,53 @@ TEST_F(RegistrationTest, AMergeKeepsWhatAColleagueSavedWhileItsFormWasOpen) {
 }
 
 TEST_F(RegistrationTest, AMergeKeepsWhatOnlyTheOtherRegistrationTold) {
-  AddPatient("P7", {{"INTERNALPATIENTID", 7}, {"CITY", "Ulm"}, {"HOMEPHONE", "0731 1"}});
+  AddPatient(
+      "P7",
+      {{"INTERNALPATIENTID", 7}, {"CITY", "Ulm"}, {"HOMEPHONE", "0731 1"}, {"NOTES", "Asthma"}});
   AddPatient("P8", {{"INTERNALPATIENTID", 8}});
   Patient form = desk_.GetPatientRegistration(8), merged;
   form.ContactCity = "Bonn";
+  form.Notes = "Deaf";
   TInsuredCoverageSummaryList coverages;
   ASSERT_EQ(desk_.MergePatientRegistrations("", "", 7, 8, form, merged, coverages).ErrorMessage,
             "");
   EXPECT_EQ(merged.ContactHomePhone, "0731 1");
   EXPECT_EQ(merged.ContactCity, "Bonn");
+  EXPECT_EQ(merged.Notes, "Deaf\r\nAsthma");
+}
+
+TEST_F(RegistrationTest, AMergedFormHasAllThatEitherRegistrationTold) {
+  const auto& members = Patient::Type.members;
+  for (const bool goes_empty : {true, false}) {
+    for (const bool is_of_who_stays : {true, false}) {
+      Patient empty, full;
+      empty.BirthDate = kNoDate;
+      empty.Ethnicity = "UNK";
+      empty.SmokingStatus = "UNKNOWN IF EVER SMOKED";
+      for (const Member& member : members) {
+        if (member.kind == ValueKind::Text) *static_cast<std::string*>(member.In(&full)) = "1";
+        if (member.kind == ValueKind::DateTime) *static_cast<TDateTime*>(member.In(&full)) = 30000;
+      }
+      full.PatientID.clear();
+      full.Race = "2106-3";
+      full.FinancialTypeID = desk_.GetFinancialTypesList()[0].ID;
+      full.PatientAllergyList.Add().AllergyName = "Nuts";
+      ASSERT_EQ(Save(admin_, empty).ErrorMessage + Save(admin_, full).ErrorMessage, "");
+      const Patient &from = goes_empty ? empty : full, &to = goes_empty ? full : empty;
+      Patient merged;
+      TInsuredCoverageSummaryList coverages;
+      ASSERT_EQ(desk_
+                    .MergePatientRegistrations("", "", from.InternalPatientID, to.InternalPatientID,
+                                               is_of_who_stays ? to : from, merged, coverages)
+                    .ErrorMessage,
+                "");
+      for (const Member& member : members) {
+        const bool is_key = member.name.ends_with("PatientID") || member.name == "PatientVersion";
+        EXPECT_TRUE(is_key || IsSameMember(merged, full, member))
+            << member.name << goes_empty << is_of_who_stays;
+      }
+    }
+  }
 }
 
 // The form may be that of either patient, and some front ends send no version.
@@ -656,6 +697,8 @@ TEST_F(RegistrationTest, AMergedFormIsCompletedWithoutMixingAddresses) {
                                              {"NOTES", "Asthma"}});
     Insert("PATIENTALLERGIES", {{"INTERNALPATIENTID", shown}, {"ALLERGYNAME", "Nuts"}});
     Insert("PATIENTALLERGIES", {{"INTERNALPATIENTID", other}, {"ALLERGYNAME", "Latex"}});
+    Insert("PATIENTALLERGIES",
+           {{"INTERNALPATIENTID", other}, {"ALLERGYNAME", "Nuts"}, {"ALLERGYNOTES", "Shock"}});
     Patient form = desk_.GetPatientRegistration(shown), merged;
     form.ContactCity = "Bonn";
     form.ContactFax.clear();
@@ -672,7 +715,10 @@ TEST_F(RegistrationTest, AMergedFormIsCompletedWithoutMixingAddresses) {
     EXPECT_EQ(merged.ContactCity + merged.ContactZipPostalCode, "Bonn");
     EXPECT_EQ(merged.GuarantorLastName + merged.GuarantorCity, "Smith");
     EXPECT_EQ(merged.EmergencyLastName + merged.EmergencyContactPhone, "Roe4");
-    EXPECT_THAT(merged.PatientAllergyList, testing::SizeIs(2));
+    EXPECT_THAT(merged.PatientAllergyList,
+                Contains(Field(&TPatientAllergyInfo::AllergyNote, "Shock")));
+    EXPECT_THAT(merged.PatientAllergyList,
+                Contains(Field(&TPatientAllergyInfo::AllergyName, "Latex")));
     EXPECT_EQ(merged.Notes, is_of_who_stays ? "Deaf\nAsthma" : "Asthma\nDeaf");
   }
 }
