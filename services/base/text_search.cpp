@@ -9,6 +9,28 @@ namespace station {
 // No column that users search holds as much, and no index can look up the whole of a pasted page.
 constexpr std::size_t kLongestSearched = 500;
 
+namespace {
+
+std::string WithApostrophe(std::string_view text, std::string_view apostrophe) {
+  constexpr ReplaceFlags kAll{.replace_all = true};
+  return FastStringReplace(FastStringReplace(text, "’", "'", kAll), "'", apostrophe, kAll);
+}
+
+Sql SearchSpelling(const Sql& column, std::string_view text, Accents accents, Match match) {
+  const Sql sorted("%s COLLATE UNICODE_CI_AI", column);
+  TSQLSubCriteria criteria;
+  // This collation ignores case, but some letters have capitals that it takes for others: ı and I.
+  const bool loses_letters = ZRLowerCase(ZRUpperCase(text)) != ZRLowerCase(text);
+  criteria.AddCriteria(loses_letters ? SearchCapitals(sorted, text, match)
+                                     : SearchText(sorted, text, match));
+  if (accents == Accents::Count) {
+    criteria.AddCriteria(SearchCapitals({"%s COLLATE UNICODE_CI", column}, text, match));
+  }
+  return criteria.SQLSubCriteria();
+}
+
+}  // namespace
+
 Sql SearchText(const Sql& column, std::string_view text, Match match) {
   const std::string value = TrimAndTruncate(text, kLongestSearched);
   if (value.find_first_not_of("%_ \t\r\n") == value.npos) return {};
@@ -32,16 +54,14 @@ Sql SearchCapitals(const Sql& column, std::string_view text, Match match) {
 }
 
 Sql SearchName(const Sql& column, std::string_view text, Accents accents, Match match) {
-  const Sql sorted("%s COLLATE UNICODE_CI_AI", column);
-  TSQLSubCriteria criteria;
-  // This collation ignores case, but some letters have capitals that it takes for others: ı and I.
-  const bool loses_letters = ZRLowerCase(ZRUpperCase(text)) != ZRLowerCase(text);
-  criteria.AddCriteria(loses_letters ? SearchCapitals(sorted, text, match)
-                                     : SearchText(sorted, text, match));
-  if (accents == Accents::Count) {
-    criteria.AddCriteria(SearchCapitals({"%s COLLATE UNICODE_CI", column}, text, match));
+  // Telephones write "O’Neill" where a keyboard has "O'Neill".
+  TSQLSubCriteria any;
+  const std::string typewritten = WithApostrophe(text, "'");
+  any.AddOptionalCriteria(SearchSpelling(column, typewritten, accents, match));
+  if (typewritten.find('\'') != typewritten.npos) {
+    any.AddOptionalCriteria(SearchSpelling(column, WithApostrophe(text, "’"), accents, match));
   }
-  return criteria.SQLSubCriteria();
+  return any.SQLSubCriteria();
 }
 
 Sql NamesBehindComma(SqlName table, SqlName given_name) {

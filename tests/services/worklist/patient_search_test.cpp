@@ -117,6 +117,19 @@ TEST_F(PatientSearchTest, FindsWhatIsStoredInCapitals) {
   }
 }
 
+TEST_F(PatientSearchTest, FindsANameWithEitherApostrophe) {
+  AddPatient("Q5", {{"FAMILYNAME", "O'Neill"}});
+  AddPatient("Q6", {{"FAMILYNAME", "O’Neill"}});
+  TPatientSearchRequest request;
+  for (const bool any_accent : {false, true}) {
+    request.SupportAccentInsensitiveSearch = any_accent;
+    for (const char* const typed : {"o'neill", "O’Ne", "%’neill"}) {
+      request.PatientQueryInfo->LastName = typed;
+      EXPECT_THAT(Find(request), ElementsAre("Q5", "Q6")) << typed;
+    }
+  }
+}
+
 TEST_F(PatientSearchTest, PagesGoOnBehindTheLastPatient) {
   TPatientSearchRequest request;
   request.NumberOfRecords = 2;
