@@ -213,7 +213,7 @@ class TVolumeProviderService : public TZRSecureRemoteADODataModule, public IVolu
   void Insert(const TVolumeInfo& volume) {
     const std::string key = Trim(volume.AccountKey);
     AddVolume.Execute({{"VOLUMEID", volume.ID},
-                       {"BASEPATH", volume.BasePath},
+                       {"BASEPATH", Trim(volume.BasePath)},
                        {"RESERVEDSPACE", volume.ReservedSpace},
                        {"ACCOUNTNAME", OrNull(Trim(volume.AccountName))},
                        {"ACCOUNTKEY", OrNull(key.empty() ? key : EncryptStoredText(key))},

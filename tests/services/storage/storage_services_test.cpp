@@ -67,9 +67,10 @@ TEST_F(StorageServicesTest, VolumesAreKeptWithTheirKeys) {
   volumes = reader.GetVolumes();
   volumes[0].VolumeType = 0;
   volumes[0].BasePath = folder_.Path();
-  volumes.Add(Volume("DISK", folder_ / "disk"));
+  volumes.Add(Volume("DISK", folder_ / "disk "));  // as it was pasted
   service.Update(volumes);
   EXPECT_EQ(service.GetVolumes()[0].AccountKey, "secret");
+  EXPECT_EQ(service.GetVolumes()[1].BasePath, folder_ / "disk");
   EXPECT_THAT(GlobalDICOMFileSystem().GetVolumeIDList(), ElementsAre("CLOUD", "DISK"));
 
   // What a colleague has changed while the list was open stays, most of all a new volume.
