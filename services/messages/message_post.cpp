@@ -235,6 +235,9 @@ std::string FindRecipients(DbClient& db, TMessageInfo& message) {
     return "There is no physician direct address registered, So facility direct address cannot be"
            " used as from address!";
   }
+  if (message.Status == kQueuedMessage && message.ToUserList.empty()) {
+    return "Please choose who is to get the message.";
+  }
   int direct_addresses = 0;
   for (TMessageToUserInfo& recipient : message.ToUserList) {
     const std::string& address = recipient.MessagingAddress;

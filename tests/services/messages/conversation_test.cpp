@@ -596,7 +596,8 @@ TEST_F(ConversationTest, WhatCannotBeSentReachesNobodyAndLeavesNothing) {
   Attach(lost, "kept.txt", "kept");
   Attach(lost, "lost.txt", "lost");
   lost.AttachmentList[1].FileContent = {};
-  for (Case& c : std::vector<Case>{{"nobody", Letter(eve, {"BOB", "NOBODY"}), "address : NOBODY"},
+  for (Case& c : std::vector<Case>{{"for nobody", Letter(eve, {}), "choose who"},
+                                   {"nobody", Letter(eve, {"BOB", "NOBODY"}), "address : NOBODY"},
                                    {"mute", Letter(eve, {"BOB", "MUTE"}), "no messaging privilege"},
                                    {"forged", forged, "Invalid address : ANN"},
                                    {"foreign file", foreign, "no such attachment"},
