@@ -49,7 +49,8 @@ bool TakeOthersChanges(const std::string& session_guid, TPatientRegistrationInfo
                        TPatientRegistrationInfo& form);
 
 // After a merge: gives the form of one of the two patients what only the other one's registration
-// told, where the user has left it alone. `own` is what was stored of the form's patient before.
+// told, where the user has left it alone. `own` is what was stored of the form's patient before:
+// nothing of a newcomer, in whose form a field that is empty was left alone.
 void TakeMergedValues(TPatientRegistrationInfo own, TPatientRegistrationInfo merged,
                       TPatientRegistrationInfo& form);
 

@@ -641,6 +641,13 @@ TEST_F(RegistrationTest, AMergeKeepsWhatOnlyTheOtherRegistrationTold) {
   EXPECT_EQ(merged.ContactHomePhone, "0731 1");
   EXPECT_EQ(merged.ContactCity, "Bonn");
   EXPECT_EQ(merged.Notes, "Deaf\r\nAsthma");
+
+  Patient newcomer;  // whom the desk finds to be the same
+  newcomer.ContactFax = "0731 2";
+  ASSERT_EQ(
+      desk_.MergePatientRegistrations("", "", -1, 8, newcomer, merged, coverages).ErrorMessage, "");
+  EXPECT_EQ(merged.ContactFax, "0731 2");
+  EXPECT_EQ(merged.ContactHomePhone, "0731 1");
 }
 
 TEST_F(RegistrationTest, AMergedFormHasAllThatEitherRegistrationTold) {
