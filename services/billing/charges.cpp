@@ -136,12 +136,13 @@ bool IsBilledElsewhere() {
   return !Configuration().System().CompleteChargePostingWithoutHL7.GetValue();
 }
 
-// Once, as long as it hasn't taken that in: it reads what to bill only then.
+// Once, as long as it hasn't taken that in: it reads what to bill only then. It may be doing so
+// just now and delete the entry afterwards, by its number, so that each change gets a new one.
 void TellBilling(DbClient& db, const std::string& event, const DbValue& patient,
                  const DbValue& study_uid) {
   Execute(db, {"UPDATE OR INSERT INTO MIRTH_HL7_QUEUE"
-               " (EVENT, INTERNALPATIENTID, STUDYINSTANCEUID, QUEUETIME)"
-               " VALUES (?, ?, ?, CAST('NOW' AS TIMESTAMP))"
+               " (ENTRYID, EVENT, INTERNALPATIENTID, STUDYINSTANCEUID, QUEUETIME)"
+               " VALUES (NEXT VALUE FOR G_BILLINGEVENTID, ?, ?, ?, CAST('NOW' AS TIMESTAMP))"
                " MATCHING (EVENT, INTERNALPATIENTID, STUDYINSTANCEUID)",
                event, patient, study_uid});
 }

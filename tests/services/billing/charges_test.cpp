@@ -107,8 +107,14 @@ TEST_F(ChargesTest, TheFacilityThenTheInsurerThenTheStationSetThePrice) {
 
   // Another system writes the invoice, and is told once.
   ViewerConfiguration().System().CompleteChargePostingWithoutHL7.SetValue(false);
-  for (int i = 0; i < 2; ++i) EXPECT_EQ(Charge(false).ErrorCode, 0);
-  EXPECT_EQ(Number("SELECT COUNT(*) FROM MIRTH_HL7_QUEUE WHERE STUDYINSTANCEUID = '1.2.1'"), 1);
+  EXPECT_EQ(Charge(false).ErrorCode, 0);
+  const int taken = Number("SELECT MAX(ENTRYID) FROM MIRTH_HL7_QUEUE");
+  EXPECT_EQ(Charge(false).ErrorCode, 0);
+  const char* const entries =
+      "SELECT COUNT(*) FROM MIRTH_HL7_QUEUE WHERE STUDYINSTANCEUID = '1.2.1'";
+  EXPECT_EQ(Number(entries), 1);
+  Execute("DELETE FROM MIRTH_HL7_QUEUE WHERE ENTRYID = " + std::to_string(taken));
+  EXPECT_EQ(Number(entries), 1) << "changed while the other system took it in";
   EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYACCESS WHERE ACCESSTYPE = 'CHARGE POSTED'"), 1);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYACCESS WHERE ACCESSTYPE = 'CHARGE RE-POSTED'"), 2);
 }
