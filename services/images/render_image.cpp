@@ -211,6 +211,12 @@ bool WantsLists(const TImageRequestInfo& request) {
          request.AnnotationWidth > 0 && request.AnnotationHeight > 0;
 }
 
+// Viewers do, and keep the pixels meanwhile. A picture that leaves the station has nobody else to
+// draw them.
+bool DrawsMeasurements(const TImageRequestInfo& request) {
+  return request.DoCacheImageOutput || request.GenerateGraphicObjectList;
+}
+
 // For front ends, which draw them into a picture of their own size.
 void ListMeasurements(const MeasuredLines& measured, RenderedImage& result) {
   for (const TFloat64Line& line : measured.Distances) {
@@ -332,7 +338,7 @@ Bitmap Draw(const LoadedImage& loaded, const TImageRequestInfo& request, View& v
   const StoredPresentation* const measured = stored && request.ShowAnnotations ? &*stored : nullptr;
   Viewport viewport = ViewportBySettings({image, number, view.frame, measured}, entity,
                                          view.marked_area, view.Output());
-  viewport.DrawsLines = false;  // ListMeasurements
+  viewport.DrawsLines = !DrawsMeasurements(request);
   const ShownImage shown{image, number, view.presentation, view.alignment, view.spacing};
   if (!overlays.IsEmpty()) DrawOverlays(overlays, shown, viewport, bitmap);
   if (WantsLists(request)) {

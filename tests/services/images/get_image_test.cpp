@@ -511,6 +511,9 @@ TEST_F(GetImageTest, DrawsWhatLiesOverTheImage) {
   EXPECT_EQ(marked.Gray(20, 50), plain.Gray(20, 50)) << "the front end draws what was measured";
   ASSERT_EQ(marked.Lines.size(), 1);
   EXPECT_EQ(marked.Lines[0].Pt2->X, 30.5);
+
+  request.GenerateGraphicObjectList = request.DoCacheImageOutput = false;
+  EXPECT_GT(GetImage(request).At(20, 50).red, 240) << "on a patient's disc nobody else does";
 }
 
 // The front end frees what it got when it needs it no more.
