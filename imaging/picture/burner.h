@@ -7,6 +7,7 @@
 #include "dicom/image/image.h"
 #include "dicom/pstate/presentation_state.h"
 #include "imaging/spine_labels.h"
+#include "platform/exported.h"
 
 namespace station {
 
@@ -14,7 +15,7 @@ namespace station {
 // Each operation returns whether it changed the image. Videos stay as they are, and so do images of
 // single bits, of 32 bits, or of 16 bits a color. So does a damaged frame of a compressed film. If
 // no frame can be read or one can't be shown, they throw, and the image stays as it was.
-class TZRPictureBurner {
+class VEXDRA_EXPORTED TZRPictureBurner {
  public:
   explicit TZRPictureBurner(std::shared_ptr<TZRDicomImage> image) : image_(std::move(image)) {}
 
