@@ -104,10 +104,11 @@ DbRow StudyStep::Write() {
   // What was ordered is what was done and is billed, whatever a device calls it and its
   // institution. So is what users have corrected. Users of other stations may correct it again.
   const bool is_device = row_.IsStored() && !arrival_.options.process_all;
+  const bool is_corrected_elsewhere =
+      is_device && IsRegisteredElsewhere(2, "S.INTERNALSTUDYID", row_.AsInteger("INTERNALSTUDYID"));
   const bool is_registered =
-      is_device &&
-      (row_.AsString("HL7UPDATED") == "Y" || !row_.IsNull("INTERNALSTUDYTYPEID") ||
-       IsRegisteredElsewhere(2, "S.INTERNALSTUDYID", row_.AsInteger("INTERNALSTUDYID")));
+      is_corrected_elsewhere ||
+      (is_device && (row_.AsString("HL7UPDATED") == "Y" || !row_.IsNull("INTERNALSTUDYTYPEID")));
   const bool is_corrected_here = is_device && row_.AsString("ISCORRECTED") == "Y";
   const Precedence people = unless(is_registered, precedence);  // who have marks of their own
   const Precedence content = unless(is_corrected_here, people);
@@ -121,7 +122,8 @@ DbRow StudyStep::Write() {
   // Devices may send the dose before the images. Those would be older than the study then, and
   // leave it at the time for which it was planned. That is no correction of when it was made.
   // Nor is a form that was saved while the exam was being made, so the first images tell it.
-  const bool was_made = is_corrected_here && HasImages(connection_, *found_.study);
+  const bool was_made =
+      (is_corrected_here || is_corrected_elsewhere) && HasImages(connection_, *found_.study);
   const bool is_made_now = is_corrected_here && !was_made && precedence.row_may_change &&
                            !arrival_.TrustsDatabase() && ShowsExam();
   ProcessTime(

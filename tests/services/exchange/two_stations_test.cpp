@@ -460,6 +460,9 @@ TEST_F(TwoStationsTest, TheLaterCorrectionStandsAtBoth) {
       "INSERT INTO STUDYPLAYERLIST (INTERNALSTUDYID, PLAYERTYPE, LASTNAME, ISCORRECTED)"
       " SELECT INTERNALSTUDYID, 1, 'RIGHT', 'Y' FROM PATIENTSTUDY"
       " WHERE STUDYINSTANCEUID = '1.2.3.3'");
+  first_.Change(
+      "UPDATE PATIENTSTUDY SET STUDYDATETIME = '2020-01-31', ISCORRECTED = 'Y'"
+      " WHERE STUDYINSTANCEUID = '1.2.3.3'");
   Exchange();
   const char* series =
       "SELECT SERIESINSTANCEUID, G.STUDYINSTANCEUID, PATIENTID FROM GENERALSERIES G"
@@ -486,7 +489,7 @@ TEST_F(TwoStationsTest, TheLaterCorrectionStandsAtBoth) {
                          " WHERE S.STUDYINSTANCEUID = '1.2.3.6' GROUP BY 1, 2"),
             "SMITH Lung 2");
 
-  // The device sends more of an exam to the station that only heard of the right physician.
+  // The device sends more of an exam to the station that only heard of the right physician and day.
   const auto more = CTImage{.PatientID = "P3",
                             .StudyInstanceUID = "1.2.3.3",
                             .SeriesInstanceUID = "1.2.3.3.1",
@@ -497,7 +500,10 @@ TEST_F(TwoStationsTest, TheLaterCorrectionStandsAtBoth) {
   second_.Start();
   Store(second_, *more);
   second_.Stop(SIGTERM);
-  EXPECT_EQ(second_.Read("SELECT LASTNAME FROM STUDYPLAYERLIST WHERE PLAYERTYPE = 1"), "RIGHT");
+  EXPECT_EQ(second_.Read("SELECT LASTNAME FROM STUDYPLAYERLIST"
+                         " JOIN PATIENTSTUDY USING (INTERNALSTUDYID)"
+                         " WHERE PLAYERTYPE = 1 AND STUDYDATETIME = '2020-01-31'"),
+            "RIGHT");
 }
 
 // The other one doesn't know the second patient of each pair yet.
