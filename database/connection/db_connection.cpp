@@ -34,13 +34,13 @@ std::string ClockOfYear(int year) {
                                   time.minute, offset));
   };
   const TDateTime end = EncodeDate(year + 1, 1, 1);
-  TDateTime day = EncodeDate(year, 1, 1);
-  add(day);
-  for (; day < end; ++day) {
-    if (offset_at(day + 1) == offset) continue;
-    int quarter = 1;
-    while (offset_at(day + quarter / 96.0) == offset) ++quarter;
-    add(day + quarter / 96.0);
+  TDateTime time = EncodeDate(year, 1, 1);
+  while (time < end) {
+    add(time);
+    for (const double step : {7.0, 1.0, 1 / 96.0}) {
+      while (time < end && offset_at(time + step) == offset) time += step;
+    }
+    time += 1 / 96.0;
   }
   return changes;
 }
@@ -136,7 +136,7 @@ void DbConnection::Impl::FollowClock() {
   };
   tell("UTC_OFFSET", std::to_string(offset));
   const int this_year = DecodeDateTime(Now()).year;
-  for (int year = this_year - 10; year <= this_year + 5; ++year) {
+  for (int year = this_year - 30; year <= this_year + 5; ++year) {
     tell(fmt::format("CLOCK_{}", year), ClockOfYear(year));
   }
   FirebirdTransaction transaction(Attachment(), {.read_only = true});

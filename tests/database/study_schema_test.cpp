@@ -220,7 +220,7 @@ TEST_F(StudySchemaTest, TheDatabaseKnowsHowTheStationsClockGoes) {
     connection_.Open();
     const TDateTime first = std::floor(Now()) - 400;
     DbStatement offset(connection_, "SELECT UTC_OFFSET_OF(:CLOCKTIME) FROM RDB$DATABASE");
-    for (int hour = 0; hour < 24 * 800; hour += 11) {
+    for (int hour = -24 * 365 * 25; hour < 24 * 800; hour += hour < 0 ? 1009 : 11) {
       const TDateTime time = first + hour / 24.0;
       offset.Open({{"CLOCKTIME", time}});
       ASSERT_TRUE(offset.Fetch());
