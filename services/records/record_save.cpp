@@ -464,6 +464,9 @@ std::string SaveSeriesRecord(DbClient& db, TSeriesRecord series, const StudyEdit
             {"PLACE", series.InternalStudyID}});
     }
     TakeOthersChanges(editor.session_guid, *stored, series);
+  } else if (!series.SeriesInstanceUID.empty() && series.SeriesTimeStamp > 0) {
+    // It was there when the form was read.
+    throw EPatStudySeriesRecordService("The series has been deleted.");
   }
   const auto study_uid =
       Value<std::string>(db, {"SELECT STUDYINSTANCEUID FROM PATIENTSTUDY WHERE INTERNALSTUDYID = ?",

@@ -397,8 +397,15 @@ TEST_F(RecordsTest, AFormThatIsSavedWhileTheStudyIsGivenAwayDoesNotTakeItBack) {
   EXPECT_EQ(StudyNumber("INTERNALPATIENTID", form.InternalStudyID), other);
 }
 
-TEST_F(RecordsTest, AFormBringsNoStudyBack) {
+TEST_F(RecordsTest, AFormBringsNoStudyOrSeriesBack) {
   const TStudyRecord form = Save(NewStudy("CHEST"));
+  TSeriesRecord series;
+  series.InternalStudyID = form.InternalStudyID;
+  series.Modality = "CT";
+  series = Save(series);
+  records.DeleteSeriesRecord(series.SeriesInstanceUID, "", "");
+  EXPECT_THAT([&] { Save(series); },
+              ThrowsMessage<std::exception>(HasSubstr("The series has been deleted.")));
   records.DeleteStudyRecord(form.InternalStudyID, "");
   EXPECT_THAT([&] { Save(form); },
               ThrowsMessage<std::exception>(HasSubstr("The study has been deleted or merged.")));
