@@ -9,6 +9,8 @@
 #include "contract/patient_study_series_record_service.h"
 #include "contract/study_match_service.h"
 #include "contract/study_transmit_service.h"
+#include "foundation/config/config_main.h"
+#include "foundation/config/system_settings.h"
 #include "foundation/dates.h"
 #include "platform/firebird.h"
 #include "platform/rpc/exceptions.h"
@@ -17,6 +19,7 @@
 namespace station {
 namespace {
 
+using ::testing::Contains;
 using ::testing::ElementsAre;
 using ::testing::IsEmpty;
 using ::testing::SizeIs;
@@ -153,7 +156,7 @@ TEST_F(StudyMatchTest, AdministratorsOrderAndUnlinkRules) {
   model.QueryTags = "PatientID,StudyDate";
   EXPECT_THROW(rules.UpdateQueryModel(model), std::exception) << "how many weeks?";
   EXPECT_NE(rules.StoreQueryModel({}), 2);
-  EXPECT_THAT(rules.GetQueryModels(), SizeIs(2));
+  EXPECT_THAT(rules.GetQueryModels(), SizeIs(3)) << "one was there before";
 }
 
 TEST_F(StudyMatchTest, ReadersGetTheRelevantPriorsThatTheyMaySee) {
@@ -161,6 +164,8 @@ TEST_F(StudyMatchTest, ReadersGetTheRelevantPriorsThatTheyMaySee) {
   CoStudyMatchService admin(LogIn("admin"));
   EXPECT_THAT(admin.GetLocalRelevantPriors(Uid(1), model, 0), ElementsAre(Uid(2)));
   EXPECT_THAT(admin.GetLocalRelevantPriors(Uid(1), 4711, 0), IsEmpty());
+  const int at_first = Configuration().System().DefaultHPQueryModel.GetValue();
+  EXPECT_THAT(admin.GetLocalRelevantPriors(Uid(1), at_first, 0), Contains(Uid(2)));
   EXPECT_THAT(admin.GetLocalRelevantPriors("9.9", model, 0), IsEmpty());
   EXPECT_THAT(admin.GetLocalRelevantPriors(Uid(5), model, 0),
               ElementsAre(Uid(1), Uid(4), Uid(2), Uid(3)))

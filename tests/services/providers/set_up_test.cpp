@@ -494,8 +494,8 @@ TEST_F(ServiceTest, FiltersAndSearchesForPriorsFollowTheNamesOfStatuses) {
     Execute("UPDATE OR INSERT INTO QUERYMODELDEFS (MODELID, QUERYTAGS) VALUES (1, :TAGS)",
             {{"TAGS", tags}});
     Execute("UPDATE STUDYSTATUSVALUES SET STATUS = 'DONE' WHERE STATUS = 'READ'");
-    const std::string renamed =
-        ReadRows(*BorrowConnection(*GetADODBPool()), "SELECT QUERYTAGS FROM QUERYMODELDEFS");
+    const std::string renamed = ReadRows(*BorrowConnection(*GetADODBPool()),
+                                         "SELECT QUERYTAGS FROM QUERYMODELDEFS WHERE MODELID = 1");
     Execute("UPDATE STUDYSTATUSVALUES SET STATUS = 'READ' WHERE STATUS = 'DONE'");
     return renamed;
   };
