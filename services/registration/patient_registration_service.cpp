@@ -241,7 +241,8 @@ class TPatientRegistrationInfoService : public TZRSecureRemoteADODataModule,
       const int present = has_to ? ToInternalPatientID : FromInternalPatientID;
       if ((has_from && has_to) || own.InternalPatientID != present) {
         TakeMergedValues(own, ReadRegistration(*this, WithKey(present)), merged);
-        merged.PatientVersion = 0;
+        // Who merges them after a colleague hears of it.
+        merged.PatientVersion = has_from && has_to ? 0 : PatientRegistrationInfoIn.PatientVersion;
       }
       merged.InternalPatientID = present;
       if (!has_to) {

@@ -23,6 +23,7 @@ using testing::Contains;
 using testing::Each;
 using testing::ElementsAre;
 using testing::Field;
+using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::SizeIs;
 
@@ -632,6 +633,9 @@ TEST_F(RegistrationTest, AMergeKeepsWhatOnlyTheOtherRegistrationTold) {
       "P7",
       {{"INTERNALPATIENTID", 7}, {"CITY", "Ulm"}, {"HOMEPHONE", "0731 1"}, {"NOTES", "Asthma"}});
   AddPatient("P8", {{"INTERNALPATIENTID", 8}});
+  const ServiceConnection other_desk = LogIn("CLERK");
+  CoPatientRegistrationInfoService colleague(other_desk);
+  const Patient theirs = colleague.GetPatientRegistration(7);
   Patient form = desk_.GetPatientRegistration(8), merged;
   form.ContactCity = "Bonn";
   form.Notes = "Deaf";
@@ -641,6 +645,10 @@ TEST_F(RegistrationTest, AMergeKeepsWhatOnlyTheOtherRegistrationTold) {
   EXPECT_EQ(merged.ContactHomePhone, "0731 1");
   EXPECT_EQ(merged.ContactCity, "Bonn");
   EXPECT_EQ(merged.Notes, "Deaf\r\nAsthma");
+  Execute("UPDATE ROLELIST SET CANMERGEPATIENTS = 'Y'");
+  EXPECT_THAT(
+      colleague.MergePatientRegistrations("", "", 7, 8, theirs, merged, coverages).ErrorMessage,
+      HasSubstr("updated"));
 
   Patient newcomer;  // whom the desk finds to be the same
   newcomer.ContactFax = "0731 2";
