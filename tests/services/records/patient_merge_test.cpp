@@ -1040,6 +1040,35 @@ TEST_F(PatientMergeTest, AnOrderDoesntGetTheDayOfOneThatWasCancelled) {
   EXPECT_EQ(Number("SELECT COUNT(*) - COUNT(STUDYDATETIME) FROM PATIENTSTUDY"), 2);
 }
 
+TEST_F(PatientMergeTest, APatientIsExpectedWhenARoomIsBookedWhateverDayTheOtherOrderWasPlannedFor) {
+  constexpr int kScheduled = 30, kArrived = 80;
+  AddPatient("P1");
+  int study = 0;
+  const struct {
+    const char* what;
+    int status, planned_in_days, booked_in_days, expected_in_days, bookings;
+  } cases[] = {{"both to come", kScheduled, 1, 7, 7, 1},
+               {"already here", kArrived, 0, 7, 0, 0},
+               {"missed", kScheduled, 1, -7, 1, 0}};
+  for (const auto& [what, status, planned, booked, expected, bookings] : cases) {
+    const TDateTime today = DayNumber(Now());
+    AddStudy(++study, "P1", {{"STATUSORDER", kScheduled}});
+    Insert("APPOINTMENTS",
+           {{"INTERNALSTUDYID", study}, {"RESOURCEID", 1}, {"STARTTIME", today + booked}});
+    Execute("UPDATE STUDYSTATUSTRANSITIONS SET GMTTIMESTAMP = DATEADD(-9 DAY TO GMTTIMESTAMP)");
+    AddStudy(++study, "P1", {{"STATUSORDER", status}, {"STUDYDATETIME", today + planned}});
+    Execute("EXECUTE PROCEDURE MERGESTUDIES('" + Uid(study - 1) + "', '" + Uid(study) +
+            "', 'ADMIN')");
+    const std::string is_merged = " WHERE INTERNALSTUDYID = " + std::to_string(study);
+    EXPECT_EQ(Number("SELECT DATEDIFF(DAY FROM CURRENT_DATE TO STUDYDATETIME)"
+                     " FROM WORKLISTDISPLAY" +
+                     is_merged),
+              expected)
+        << what;
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM APPOINTMENTS" + is_merged), bookings) << what;
+  }
+}
+
 // The desk may have been busy.
 TEST_F(PatientMergeTest, AnExamKeepsItsHistoryThatIsMergedWithALateOrder) {
   AddPatient("P1");
