@@ -532,6 +532,22 @@ TEST_F(ReceiveTest, AnExamHasArrivedAlsoWhenTwoStationsEndAtTheSameMoment) {
   EXPECT_EQ(Number("SELECT STATUSORDER FROM PATIENTSTUDY"), 130);
 }
 
+TEST_F(ReceiveTest, AnExamIsToBeReadAlsoIfTheDeskNotesThatThePatientIsHereWhileItsImagesCome) {
+  constexpr int kCancelled = 70, kArrived = 80, kRead = 180;
+  for (const auto& [noted, after] :
+       {std::pair(kArrived, 130), {kCancelled, kCancelled}, {kRead, kRead}}) {
+    ASSERT_EQ(Receive(Bytes(*CTImage{.InstanceNumber = noted}.Make())).StoreStatus, kStored);
+    Execute("UPDATE PATIENTSTUDY SET STATUSORDER = :STATUS", {{"STATUS", noted}});
+    Execute("UPDATE RECEIVELIST SET TIMEUPDATED = DATEADD(-2 MINUTE TO TIMEUPDATED)");
+    CoReceiveService(FrontEnd()).ExecuteReceiveTimeout(100);
+    EXPECT_EQ(Number("SELECT STATUSORDER FROM PATIENTSTUDY"), after);
+  }
+  // The patient comes again, and somebody writes a letter.
+  Execute("UPDATE PATIENTSTUDY SET STATUSORDER = :STATUS", {{"STATUS", kArrived}});
+  Execute("EXECUTE PROCEDURE SET_STUDYSTATUS_RECEIVECOMPLETE(-1, '1.2.3.1', 'NOBODY')");
+  EXPECT_EQ(Number("SELECT STATUSORDER FROM PATIENTSTUDY"), kArrived);
+}
+
 TEST_F(ReceiveTest, OrdersThatAreGroupedAreDoneByTheSameImages) {
   ASSERT_EQ(Receive(Bytes(*CTImage().Make())).StoreStatus, kStored);
   for (const auto& [uid, status] : std::map<std::string, int>{{"1.8", 20}, {"1.9", 200}}) {
