@@ -65,6 +65,7 @@ class StudyStep : public ImportStep {
   void ProcessStatus(Precedence precedence);
   bool IsOrdered(const StudyStatus& status) const;
   bool IsMadeNow(const StudyStatus& status) const;
+  bool IsMadeElsewhere(const StudyStatus& status) const;
   bool IsAwaited(const StudyStatus& status) const;
   bool IsPriorStudy() const;
   bool ShowsExam() const;
@@ -471,6 +472,9 @@ void StudyStep::ProcessStatus(Precedence precedence) {
 
   // A letter doesn't mean that the exam has arrived, nor a drawing that it is to be read again.
   const bool is_added_here = arrival_.station.IsStandIn && row_.IsStored() && RepeatsWhatWasShown();
+  if (precedence.row_may_change && !is_added_here && IsMadeElsewhere(before)) {
+    status.StatusOrder = settings.ExamInProgressStatusValue.GetValue();
+  }
   const bool can_override = !precedence.row_may_change || is_added_here ||
                             arrival_.rules.UpdateStatus(status, object_status);
   if (status.ExpectedStatusOrder != before.ExpectedStatusOrder) {
@@ -526,6 +530,25 @@ bool StudyStep::IsMadeNow(const StudyStatus& status) const {
   return (now == settings.CancelledStatusValue.GetValue() || IsOrdered(status) ||
           (now <= settings.ReadyForScanStatusValue.GetValue() && WasEntered(connection_, row_))) &&
          ShowsExam();
+}
+
+// Whether one device gave the exam up, and another one makes it that tells nothing of its steps.
+// Images that the first one had made until then leave it given up.
+bool StudyStep::IsMadeElsewhere(const StudyStatus& status) const {
+  constexpr DcmTagKey kStepOfImage(0x0008, 0x1111);
+  if (status.StatusOrder != Configuration().System().ExamDisContinuedStatusValue.GetValue() ||
+      arrival_.station.AETitle.empty() || arrival_.options.is_copy || found_.series ||
+      !object_.DicomInfo().ListTagSQ(kStepOfImage).empty() || !ShowsExam()) {
+    return false;
+  }
+  DbStatement devices(connection_,
+                      "SELECT MIN(IIF(M.PPSSTATUS = 'DISCONTINUED'"
+                      " AND UPPER(M.STATIONAETITLE) <> UPPER(:TITLE), 1, 0))"
+                      " FROM MPPSRELATION R"
+                      " JOIN MPPSLIST M ON M.MPPSSOPINSTANCEUID = R.MPPSSOPINSTANCEUID"
+                      " WHERE R.STUDYINSTANCEUID = :STUDY");
+  devices.Open({{"TITLE", arrival_.station.AETitle}, {"STUDY", row_.AsString("STUDYINSTANCEUID")}});
+  return devices.Fetch() && devices[0].AsInteger() == 1;
 }
 
 // Whether a device has brought what the study lacks, and nothing else. That must not count as a

@@ -674,6 +674,39 @@ TEST_F(ReceiveTest, ALateImageOfAStudyThatHasBeenReadChangesItsStatusByTheSettin
   }
 }
 
+TEST_F(ReceiveTest, AnExamThatOneDeviceGaveUpIsReadWhenAnotherOneHasMadeIt) {
+  const struct {
+    const char *what, *series, *device;
+    bool names_step;
+    int after;
+  } cases[] = {{"another device", ".2", "MR1", false, 115},
+               {"what had been made", ".2", "CT1", false, 110},
+               {"sent by a router", ".2", "ROUTER", true, 110},
+               {"sent again from the archive", ".1", "ARCHIVE", false, 110}};
+  Execute(
+      "INSERT INTO MPPSLIST (MPPSSOPINSTANCEUID, STATIONAETITLE, PPSSTATUS)"
+      " VALUES ('9.1', 'CT1', 'DISCONTINUED')");
+  int study = 10;
+  for (const auto& [what, series, device, names_step, after] : cases) {
+    const std::string uid = "1.2.4." + std::to_string(++study);
+    CTImage image{.PatientID = "P" + std::to_string(study),
+                  .StudyInstanceUID = uid,
+                  .SeriesInstanceUID = uid + ".1"};
+    ASSERT_EQ(Receive(Bytes(*image.Make())).StoreStatus, kStored);
+    Execute("INSERT INTO MPPSRELATION (MPPSSOPINSTANCEUID, STUDYINSTANCEUID) VALUES ('9.1', :UID)",
+            {{"UID", uid}});
+    Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 110, EXPECTEDSTATUSORDER = NULL");
+    image.SeriesInstanceUID = uid + series;
+    image.InstanceNumber = 2;
+    const auto object = image.Make();
+    if (names_step) object->DicomInfo().AppendItem({0x0008, 0x1111});
+    ASSERT_EQ(Receive(Bytes(*object), device).StoreStatus, kStored);
+    EXPECT_EQ(Number("SELECT STATUSORDER FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = '" + uid + "'"),
+              after)
+        << what;
+  }
+}
+
 // The station that the settings name for what is handed in decides on exams only.
 TEST_F(ReceiveTest, WhatUsersWriteNeitherMakesAnExamNorHasItReadAgain) {
   ASSERT_EQ(Receive(Bytes(*CTImage().Make())).StoreStatus, kStored);
