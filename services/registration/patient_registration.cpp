@@ -257,6 +257,10 @@ void NoteSavedRegistration(const std::string& session_guid, TPatientRegistration
   NoteRegistrationForm(session_guid, saved);
 }
 
+bool IsAsSent(const std::string& session_guid, const TPatientRegistrationInfo& form) {
+  return patient_forms.IsAsShown(session_guid, form);
+}
+
 void NotePayer(const std::string& session_guid, int patient, int financial_type) {
   const TRISPatientOrderInfo order = PaidBy(patient, financial_type);
   order_forms.Forget(session_guid, order);

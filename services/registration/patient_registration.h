@@ -26,6 +26,9 @@ void NoteRegistrationForm(const std::string& session_guid, const TPatientRegistr
 void NoteSavedRegistration(const std::string& session_guid, TPatientRegistrationInfo sent,
                            const TPatientRegistrationInfo& saved);
 
+// Whether the form is as the session has read or sent it last.
+bool IsAsSent(const std::string& session_guid, const TPatientRegistrationInfo& form);
+
 // An order form also tells who pays for the patient. Note what a session is shown of that when it
 // begins with another order, and an insurance that is entered beside the open form isn't undone by
 // it, though the patient's form may have been opened again.

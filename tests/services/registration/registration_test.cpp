@@ -735,6 +735,13 @@ TEST_F(RegistrationTest, AMergedFormIsCompletedWithoutMixingAddresses) {
     EXPECT_THAT(merged.PatientAllergyList,
                 Contains(Field(&TPatientAllergyInfo::AllergyName, "Latex")));
     EXPECT_EQ(merged.Notes, is_of_who_stays ? "Deaf\nAsthma" : "Asthma\nDeaf");
+
+    if (!has_version) continue;
+    const Patient once = merged;  // by the first click of two
+    ASSERT_EQ(
+        desk_.MergePatientRegistrations("", "", from, to, form, merged, coverages).ErrorMessage,
+        "");
+    EXPECT_TRUE(IsSameRecord(merged, once, Patient::Type));
   }
 }
 
