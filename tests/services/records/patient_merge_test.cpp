@@ -964,12 +964,13 @@ TEST_F(PatientMergeTest, AnExamIsWhatWasOrderedByWhoeverOrderedIt) {
 }
 
 TEST_F(PatientMergeTest, OfTwoOrdersOfOneExamTheOneThatIsFurtherCounts) {
-  constexpr int kOrdered = 20, kScheduled = 30, kCancelled = 70, kArrived = 80;
+  constexpr int kOrdered = 20, kScheduled = 30, kCancelled = 70, kArrived = 80, kBegun = 100;
   const struct {
     int from, into, merged, missed = 0;
     bool has_come_later = false;
   } cases[] = {{kArrived, kScheduled, kArrived},
                {kScheduled, kArrived, kArrived},
+               {kBegun, kScheduled, kBegun},
                {kArrived, kScheduled, kScheduled, kArrived},
                {kScheduled, kArrived, kScheduled, kArrived},
                {kArrived, kScheduled, kArrived, kArrived, true},
