@@ -257,8 +257,8 @@ void NoteSavedRegistration(const std::string& session_guid, TPatientRegistration
   NoteRegistrationForm(session_guid, saved);
 }
 
-bool IsAsSent(const std::string& session_guid, const TPatientRegistrationInfo& form) {
-  return patient_forms.IsAsShown(session_guid, form);
+bool KnowsRegistration(const std::string& session_guid, const TPatientRegistrationInfo& patient) {
+  return patient_forms.IsAsShown(session_guid, patient);
 }
 
 void NotePayer(const std::string& session_guid, int patient, int financial_type) {

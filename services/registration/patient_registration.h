@@ -26,8 +26,8 @@ void NoteRegistrationForm(const std::string& session_guid, const TPatientRegistr
 void NoteSavedRegistration(const std::string& session_guid, TPatientRegistrationInfo sent,
                            const TPatientRegistrationInfo& saved);
 
-// Whether the form is as the session has read or sent it last.
-bool IsAsSent(const std::string& session_guid, const TPatientRegistrationInfo& form);
+// Whether the session has read or sent the registration like this.
+bool KnowsRegistration(const std::string& session_guid, const TPatientRegistrationInfo& patient);
 
 // An order form also tells who pays for the patient. Note what a session is shown of that when it
 // begins with another order, and an insurance that is entered beside the open form isn't undone by
