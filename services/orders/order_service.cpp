@@ -322,11 +322,16 @@ class TRISPatientOrderInfoService : public TZRSecureRemoteADODataModule,
                       settings.OrderedStatusValue.GetValue(), user, SessionGUID(),
                       InList(WithGroupedStudies(*this, {study})), *given_up});
     }
+    const auto is_planned = Value<int>(
+        *this, {"SELECT 1 FROM PATIENTSTUDY WHERE INTERNALSTUDYID = ? AND STATUSORDER < ?"
+                " AND STUDYDATETIME IS NOT NULL AND NOT HAS_IMAGES(INTERNALSTUDYID)",
+                study, settings.ExamInProgressStatusValue.GetValue()});
+    if (!is_planned) return;
+    Call(*this, "MOVE_VISIT",
+         {{"STUDY", study}, {"NEWTIME", start}, {"SESSIONGUID", SessionGUID()}});
     Execute(*this, {"UPDATE PATIENTSTUDY SET STUDYDATETIME = ?, UTCOFFSET = ?, LASTUPDATEUSER = ?,"
-                    " CHANGEDBYSESSION = ? WHERE INTERNALSTUDYID = ? AND STATUSORDER < ?"
-                    " AND STUDYDATETIME IS NOT NULL AND NOT HAS_IMAGES(INTERNALSTUDYID)",
-                    start, StudyUTCOffsetAt(*this, study, start), user, SessionGUID(), study,
-                    settings.ExamInProgressStatusValue.GetValue()});
+                    " CHANGEDBYSESSION = ? WHERE INTERNALSTUDYID = ?",
+                    start, StudyUTCOffsetAt(*this, study, start), user, SessionGUID(), study});
   }
 
   // Returns the study's key. Other changes of the patient's exams wait until the room is booked.

@@ -181,9 +181,7 @@ void UpdateVisit(DbClient& db, const TPatientVisitInfo& visit, const TPatientVis
   kVisits.Update(db, visit, columns);
 }
 
-// A visit moves to another day with its only study there, unless the form has another time for it.
-// One that has a number of its own, such as an admission, stays. Before there are images, this is
-// no correction: what they tell of the visit still counts.
+// Takes the visit to the study's new day, unless the form has another time for it.
 void MoveVisit(DbClient& db, Study& study, const Study& stored, const StudyEditor& editor) {
   TPatientVisitInfo& visit = *study.PatientVisitInfo;
   const TPatientVisitInfo& former = *stored.PatientVisitInfo;
@@ -193,20 +191,11 @@ void MoveVisit(DbClient& db, Study& study, const Study& stored, const StudyEdito
       (visit.VisitDateTime > 0 && HasOtherTime(visit, former))) {
     return;
   }
-  const bool follows =
-      Value<int>(db, {"SELECT 1 FROM PATIENTVISIT V JOIN PATIENTSTUDY S USING (INTERNALVISITID)"
-                      " WHERE S.INTERNALPATIENTID = ? AND V.INTERNALVISITID = ?"
-                      " AND NOT HAS_OWN_NUMBER(V.INTERNALVISITID, V.VISITNUMBER)"
-                      " AND CAST(S.STUDYDATETIME AS DATE) = CAST(V.VISITDATETIME AS DATE)"
-                      " HAVING MAX(S.INTERNALSTUDYID) = ? AND COUNT(*) = 1",
-                      stored.InternalPatientID, former.InternalVisitID, stored.InternalStudyID})
-          .has_value();
-  if (!follows) return;
-  Execute(db, {"UPDATE PATIENTVISIT SET VISITDATETIME = ?, CHANGEDBYSESSION = ?,"
-               " ISCORRECTED = IIF(HAS_IMAGES(?), 'Y', ISCORRECTED) WHERE INTERNALVISITID = ?",
-               study.StudyDateTime, editor.session_guid, stored.InternalStudyID,
-               former.InternalVisitID});
-  visit.VisitDateTime = study.StudyDateTime;
+  const Call move(db, "MOVE_VISIT",
+                  {{"STUDY", stored.InternalStudyID},
+                   {"NEWTIME", study.StudyDateTime},
+                   {"SESSIONGUID", editor.session_guid}});
+  if (!move["VISIT"].IsNull()) visit.VisitDateTime = study.StudyDateTime;
 }
 
 // Saves the visit that the form shows. A study joins a visit that the patient has.

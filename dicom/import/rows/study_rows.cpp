@@ -61,6 +61,7 @@ class StudyStep : public ImportStep {
   void ReadTimeOfThatDay();
   bool TakesClock(bool is_corrected) const;
   void ProcessArrival();
+  void MoveVisit();
 
   void ProcessStatus(Precedence precedence);
   bool IsOrdered(const StudyStatus& status) const;
@@ -143,6 +144,7 @@ DbRow StudyStep::Write() {
 
   auto& attribute = object_.StudyAttribute;
   result_.is_new_study = !row_.IsStored();
+  MoveVisit();
   {
     std::optional<Completion> completion;
     if (IsOnlyCompleted()) completion.emplace(connection_);
@@ -452,6 +454,17 @@ void StudyStep::ProcessArrival() {
       arrival_.options.save_file && ShowsExam() && !HasImages(connection_, row_)) {
     row_.Set("IMAGESSINCE", NowUTC());
   }
+}
+
+// Patients come on another day than planned.
+void StudyStep::MoveVisit() {
+  const bool is_made_now = row_.IsStored() && found_.study->IsNull("IMAGESSINCE") &&
+                           !row_.IsNull("IMAGESSINCE") && !row_.IsNull("STUDYDATETIME");
+  if (!is_made_now) return;
+  DbStatement(connection_, "EXECUTE PROCEDURE MOVE_VISIT(:STUDY, :NEWTIME, :SESSION)")
+      .Execute({{"STUDY", row_.AsInteger("INTERNALSTUDYID")},
+                {"NEWTIME", row_.AsDateTime("STUDYDATETIME")},
+                {"SESSION", Changer()}});
 }
 
 void StudyStep::ProcessStatus(Precedence precedence) {

@@ -668,6 +668,24 @@ TEST_F(ImportStudyRowsTest, TwoAdmissionsOfOneDayStayApart) {
             "V400 7 70; V500 14 -");
 }
 
+// Otherwise the next exam that is planned for that day would join it.
+TEST_F(ImportStudyRowsTest, AVisitIsOnTheDayOnWhichItsExamIsMade) {
+  const char* const visit = "SELECT EXTRACT(MONTH FROM VISITDATETIME) FROM PATIENTVISIT";
+  Order("'2020-02-05 07:00'", "60");
+  for (const char* const sql :
+       {"INSERT INTO PATIENTVISIT (INTERNALPATIENTID, VISITDATETIME)"
+        " SELECT INTERNALPATIENTID, '2020-02-05 07:00' FROM PATIENTMODULE",
+        "UPDATE PATIENTSTUDY SET INTERNALVISITID = (SELECT INTERNALVISITID FROM PATIENTVISIT)"}) {
+    DbStatement(connection_, sql).Execute();
+  }
+  Import(*MakeNewerObject(1));
+  EXPECT_EQ(Rows(visit), "1");
+
+  DbStatement(connection_, "UPDATE PATIENTVISIT SET VISITDATETIME = '2020-03-05'").Execute();
+  Import(*MakeNewerObject(2));
+  EXPECT_EQ(Rows(visit), "3") << "a user has corrected it";
+}
+
 // The device still had the former one on its worklist.
 TEST_F(ImportStudyRowsTest, ARegisteredExamStaysInTheVisitThatItGotAfterItsImagesWereMade) {
   Order("'2020-01-31 07:00'", "60");

@@ -258,10 +258,17 @@ TEST_F(OrdersTest, AnExamThatIsBookedAnewIsListedOnThatDay) {
   constexpr int kOrdered = 20, kScheduled = 30, kGivenUp = 110;
   AddPatient("P1", {{"INTERNALPATIENTID", 7}});
   const auto exam = Order(7, {11}).StudySummaryInfoList[0];
+  Insert("PATIENTVISIT", {{"INTERNALVISITID", 5}, {"INTERNALPATIENTID", 7}});
   for (const int status : {kScheduled, kGivenUp}) {
-    Execute("UPDATE PATIENTSTUDY SET STUDYDATETIME = LOCALTIMESTAMP, STATUSORDER = " +
-            std::to_string(status));
+    Execute(
+        "UPDATE PATIENTSTUDY SET STUDYDATETIME = LOCALTIMESTAMP, INTERNALVISITID = 5,"
+        " STATUSORDER = " +
+        std::to_string(status));
+    Execute("UPDATE PATIENTVISIT SET VISITDATETIME = LOCALTIMESTAMP");
     ASSERT_EQ(Book(orders_, exam, 11, noon_, 1), 0);
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTVISIT V JOIN APPOINTMENTS A"
+                     " ON V.VISITDATETIME = A.STARTTIME"),
+              1);
     EXPECT_EQ(Number("SELECT STATUSORDER FROM WORKLISTDISPLAY S NATURAL JOIN APPOINTMENTS A"
                      " WHERE S.STUDYDATETIME = A.STARTTIME"),
               status == kGivenUp ? kOrdered : status);

@@ -896,14 +896,17 @@ TEST_F(PatientMergeTest, AnOrderThatFindsItsImagesIsToBeRead) {
   } cases[] = {{kOrdered, kOrdered, kComplete},     {kOrdered, kPrior, kComplete},
                {kCancelled, kComplete, kComplete},  {kOrdered, kRead, kRead},
                {kScheduled, kScheduled, kComplete}, {kStarted, kOrdered, kStarted}};
-  AddPatient("P1");
+  AddPatient("P1", {{"INTERNALPATIENTID", 7}});
   int study = 1;
   for (const auto& [order, images, merged] : cases) {
     for (const bool into_order : {true, false}) {
       SCOPED_TRACE(testing::Message() << order << " " << images << into_order);
       const DbValue planned = images == kOrdered ? DbValue("2020-02-14") : DbValue();
+      Insert("PATIENTVISIT",
+             {{"INTERNALVISITID", study}, {"INTERNALPATIENTID", 7}, {"VISITDATETIME", planned}});
       AddStudy(study, "P1",
-               {{"INTERNALSTUDYTYPEID", order == kScheduled ? DbValue() : DbValue(11)},
+               {{"INTERNALVISITID", study},
+                {"INTERNALSTUDYTYPEID", order == kScheduled ? DbValue() : DbValue(11)},
                 {"STATUSORDER", order},
                 {"STUDYDATETIME", planned},
                 {"UTCOFFSET", 0},
@@ -923,6 +926,9 @@ TEST_F(PatientMergeTest, AnOrderThatFindsItsImagesIsToBeRead) {
                        Uid(study + 1) + "' AND STUDYDATETIME = '2020-01-31'"),
                 60)
           << "that of the date on which it was made";
+      EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTVISIT WHERE VISITDATETIME = '2020-01-31'"),
+                study / 2 + 1)
+          << "so was its visit";
       EXPECT_EQ(Number("SELECT COUNT(*) FROM WORKLISTDISPLAY WHERE RECEIVEDTIME < '2020-01-03'"), 0)
           << "it was received with its images";
       EXPECT_EQ(Number("SELECT COUNT(*) FROM GENERALSERIES"
