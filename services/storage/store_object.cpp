@@ -122,6 +122,15 @@ bool IsPatientInHand(DbClient& db, int user_id, int patient) {
       .has_value();
 }
 
+// By a user. What the station has deleted to make room may come back from an archive.
+bool WasDeleted(DbClient& db, const std::string& study_uid) {
+  return !PresentStudyUID(db, study_uid) &&
+         Value<int>(db, {"SELECT FIRST 1 1 FROM STUDYACCESS WHERE STUDYINSTANCEUID = ?"
+                         " AND ACCESSTYPE = 'DELETE STUDY'",
+                         study_uid})
+             .has_value();
+}
+
 std::string StudyUID(DbClient& db, int study) {
   return Value<std::string>(
              db, {"SELECT STUDYINSTANCEUID FROM PATIENTSTUDY WHERE INTERNALSTUDYID = ?", study})
@@ -170,6 +179,11 @@ void CheckMayFollow(DbClient& db, int user_id, const std::string& user_name,
        row.Fetch();) {
     changed.push_back(row[0].AsString());
     studies.insert(row[1].AsString());
+  }
+  // What was drawn while somebody deleted the study would bring it back without its images.
+  if (studies.empty() && dynamic_cast<const TZRDicomPS*>(&object) &&
+      WasDeleted(db, object.StudyAttribute.StudyInstanceUID())) {
+    throw EZRRemoteException("The study has been deleted.");
   }
   std::ranges::for_each(studies, check);
   if (IsSignedReport(db, object)) CheckSeesDrafts(db, changed, user_name, may);
