@@ -413,6 +413,8 @@ TEST_F(OrdersTest, AnOrderIsPlacedOnceAndWhole) {
   order.FinancialTypeID = 1;
   order.FacilityID = 1;
   order.StudyTypeIDs = {11, 12};
+  Insert("DIAGCODES", {{"DIAGCODEID", 601}, {"DIAGCODENAME", "R05"}});
+  order.DiagnosisIDs = {601, 601};
   order.AuthorizationNumbers = {"X1", ""};
   order.StartDates = {noon_};
   order.ReferringPhysicianInfo->InternalUserID = doctor;
@@ -434,6 +436,7 @@ TEST_F(OrdersTest, AnOrderIsPlacedOnceAndWhole) {
             2);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYTOPROCEDURECODEMAP WHERE COMBINEDMODIFIER = '26TC'"),
             1);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYTODIAGNOSISMAP"), 2) << "chosen twice";
   EXPECT_EQ(Number("SELECT COUNT(*) FROM APPOINTMENTLOG"), 2);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY"
                    " WHERE AUTHORIZATIONSTARTDATE = CAST(AUTHORIZATIONSTARTDATE AS DATE)"),
