@@ -26,10 +26,20 @@ def read_object(station, session, modality, uid):
     raise Fault(f"The file of {uid} can't be read")
 
 
+def list_objects(station, session, study, **options):
+    return read_list(station, session, "QuennicProviderService", "CDStreamerStudyProvider",
+                     INPUTSTUDYUID=study, **options)
+
+
 def copy_study(station, session, study, folder):
     """Returns whether there is anything to copy."""
-    objects = read_list(station, session, "QuennicProviderService", "CDStreamerStudyProvider",
-                        INPUTSTUDYUID=study, **OPTIONS)
+    objects = list_objects(station, session, study, **OPTIONS)
+    # Of studies that are read together, one has the reports.
+    group = station.call(session, "StudyGroupService", "GetStudyGroupRecords",
+                         StudyInstanceUID=study)["StudyGroupRecords"]
+    for other in group or []:
+        if other["PrimaryStudy"] and other["StudyInstanceUID"] != study:
+            objects += list_objects(station, session, other["StudyInstanceUID"], BURNSIGNEDDIAGSR="Y")
     for item in objects:
         uid = item["SOPINSTANCEUID"]
         # Identifiers come from whoever made the object: one with a path must not lead elsewhere.

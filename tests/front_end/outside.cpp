@@ -96,6 +96,11 @@ TEST_F(InstalledTest, CopiesForADiscSayWhatUsersHaveCorrectedAndSigned) {
   const CTImage image;
   std::filesystem::create_directories(folder_ / "disc");
   MakeReport("1.2.3.9.1", QUENNIC_REPORT_COMPREHENSIVE)->SaveToFile(folder_ / "disc/draft.dcm");
+  const auto report = MakePDF("1.2.3.9.2");
+  report->SeriesAttribute.SeriesInstanceUID = "1.2.3.1.8";
+  report->SaveToFile(folder_ / "disc/report.dcm");
+  const CTImage other{.StudyInstanceUID = "1.2.3.2", .SeriesInstanceUID = "1.2.3.2.1"};
+  other.Make()->SaveToFile(folder_ / "disc/other.dcm");
   Import(image, database);
   {
     DbConnection connection({.login = database.Login()});
@@ -114,6 +119,20 @@ TEST_F(InstalledTest, CopiesForADiscSayWhatUsersHaveCorrectedAndSigned) {
   const Outcome partly = RunProgram(copy + "2 9.9 " + image.StudyInstanceUID);
   EXPECT_EQ(partly.exit_code, 1) << "one has nothing for a disc";
   EXPECT_THAT(partly.output, HasSubstr(": 1 files\n"));
+
+  {
+    DbConnection connection({.login = database.Login()});
+    connection.Open();
+    for (const char* const sql :
+         {"UPDATE PDFOBJECTS SET TITLE = 'FINAL', DOCTYPEID = 1",
+          "INSERT INTO STUDYGROUP (INTERNALSTUDYID, PRIMARYINTERNALSTUDYID)"
+          " SELECT S.INTERNALSTUDYID, G.INTERNALSTUDYID FROM PATIENTSTUDY S, PATIENTSTUDY G"
+          " WHERE G.STUDYINSTANCEUID = '1.2.3.1'"}) {
+      DbStatement(connection, sql).Execute();
+    }
+  }
+  const Outcome grouped = RunProgram(copy + "3 " + other.StudyInstanceUID);
+  EXPECT_THAT(grouped.output, HasSubstr(": 2 files\n")) << "with the report of both";
 }
 
 TEST_F(InstalledTest, PicturesOfAFrontEndSayWhoseTheyAre) {
