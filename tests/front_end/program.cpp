@@ -72,8 +72,13 @@ TEST_F(FrontEndTest, ShowsADiscWhoseImagesLieElsewhereNow) {
   DCMAddFrame(DCMPrepareMultiFrame(video->Handle(), QUENNIC_SYNTAX_MPEG4_LEVEL_4_1), movie.data(),
               static_cast<std::uint32_t>(movie.size()));
   video->SetTransferSyntax(QUENNIC_SYNTAX_MPEG4_LEVEL_4_1);
-  for (const auto& [name, object] :
-       {std::pair("ct.dcm", image.Make()), std::pair("odd.dcm", odd), std::pair("us.dcm", video)}) {
+  const auto plan = CTImage{.StudyInstanceUID = "1.2.3.3", .SeriesInstanceUID = "1.2.3.3.1"}.Make();
+  plan->SeriesObjectAttribute.SOPClassUID = "1.2.840.10008.5.1.4.1.1.481.5";
+  for (const DcmTagKey tag : {DcmTagKey{0x0028, 0x0010}, {0x0028, 0x0011}, {0x7FE0, 0x0010}}) {
+    plan->DicomInfo().RemoveTag(tag);
+  }
+  for (const auto& [name, object] : {std::pair("ct.dcm", image.Make()), std::pair("odd.dcm", odd),
+                                     std::pair("us.dcm", video), std::pair("plan.dcm", plan)}) {
     const auto file = object->ToBytes();
     WriteWholeFile(folder_ / "in" / name,
                    {reinterpret_cast<const char*>(file.data()), file.size()});
@@ -89,7 +94,7 @@ TEST_F(FrontEndTest, ShowsADiscWhoseImagesLieElsewhereNow) {
   const Outcome import = Run("--session " + session + " import " + (folder_ / "in/").string());
   EXPECT_EQ(import.exit_code, 0);
   EXPECT_THAT(import.output,
-              AllOf(HasSubstr("3 files taken in, 4 passed over\n"
+              AllOf(HasSubstr("4 files taken in, 4 passed over\n"
                               "  No DICOM files: 1,"),
                     HasSubstr("object does: 1\n    " + (folder_ / "in/cut.dcm\n").string()),
                     HasSubstr("  No such file or directory: 2\n"), Not(HasSubstr("README"))));
@@ -111,7 +116,8 @@ TEST_F(FrontEndTest, ShowsADiscWhoseImagesLieElsewhereNow) {
   EXPECT_THAT(outcome.output, HasSubstr("Wrote 2 of 3 images"));
   EXPECT_TRUE(std::filesystem::exists(folder_ / "pictures/image-000001.jpg"));
   const std::string page = ReadWholeFile(folder_ / "pictures/index.html");
-  EXPECT_THAT(page, AllOf(HasSubstr("image-000002.jpg"), HasSubstr("src=\"video-000001.mp4\"")));
+  EXPECT_THAT(page, AllOf(HasSubstr("image-000002.jpg"), HasSubstr("src=\"video-000001.mp4\""),
+                          HasSubstr("Only other programs can show")));
   EXPECT_LT(page.find("2025-03-01"), page.find("2024-02-01")) << "the latest study comes first";
   EXPECT_EQ(ReadWholeFile(folder_ / "pictures/video-000001.mp4"), movie);
 }

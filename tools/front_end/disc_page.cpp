@@ -105,8 +105,10 @@ void Write(const Page& page, const fs::path& folder, bool is_complete) {
     if (name != patient) out << "<h1>" << EncodeHtml(name) << "</h1>\n";
     patient = name;
     out << "<h2>" << EncodeHtml(DateOf(study) + " " + study.StudyDescription) << "</h2>\n";
+    bool is_empty = sets.empty();
     if (const auto reports = page.reports.find(study.StudyInstanceUID);
         reports != page.reports.end()) {
+      is_empty = is_empty && reports->second.empty();
       for (const auto& [title, file_name, refusal] : reports->second) {
         if (file_name.empty()) {
           out << "<p>" << EncodeHtml(title + " can't be shown: " + refusal) << "</p>\n";
@@ -114,6 +116,9 @@ void Write(const Page& page, const fs::path& folder, bool is_complete) {
           out << "<p><a href=\"" << file_name << "\">" << EncodeHtml(title) << "</a></p>\n";
         }
       }
+    }
+    if (is_complete && is_empty) {  // but for an ECG, say
+      out << "<p>Only other programs can show what the disc has of this study.</p>\n";
     }
     for (const auto& [title, images] : sets) {
       out << "<h3>" << EncodeHtml(title) << "</h3>\n<div>\n";
