@@ -333,9 +333,13 @@ void RowSearch::ResolveStudyConflict() {
   }
 }
 
-// What else comes with the UID belongs to the study, whatever becomes of its accession number.
+// What else comes with the UID belongs to the study, whatever becomes of its accession number. So
+// does what the device has told of the exam before its first image.
 void RowSearch::RememberStudyUID(const std::string& uid) {
   if (!found_.study) return;
+  DbStatement(connection_,
+              "EXECUTE PROCEDURE MOVE_ROWS('MPPSRELATION', 'STUDYINSTANCEUID', :UID, :PRESENT)")
+      .Execute({{"UID", uid}, {"PRESENT", found_.study->AsString("STUDYINSTANCEUID")}});
   DbStatement(
       connection_,
       "INSERT INTO STUDYUIDHISTORY (INTERNALSTUDYID, STUDYINSTANCEUID) VALUES (:STUDY, :UID)")

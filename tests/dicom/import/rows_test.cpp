@@ -299,7 +299,12 @@ TEST_F(ImportRowsTest, PlannedStudyIsFoundByItsAccessionNumber) {
   DbStatement(connection_, "UPDATE PATIENTSTUDY SET PRIORITY = 20").Execute();
   auto object = MakeObject(0);
   object->StudyAttribute.RPPriority = "MEDIUM";
+  DbStatement(
+      connection_,
+      "INSERT INTO MPPSRELATION (MPPSSOPINSTANCEUID, STUDYINSTANCEUID) VALUES ('9.1', :UID)")
+      .Execute({{"UID", object->StudyAttribute.StudyInstanceUID()}});
   EXPECT_EQ(Import(*object).new_priority, std::nullopt) << "as its device got it with the order";
+  EXPECT_EQ(Rows("SELECT STUDYINSTANCEUID FROM MPPSRELATION"), "2.1") << "begun by its device";
   object = MakeObject(1);
   object->StudyAttribute.RPPriority = "High";
   const RecordedObject recorded = Import(*object);
