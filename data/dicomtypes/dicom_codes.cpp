@@ -122,7 +122,8 @@ std::string NormalizeDicomSex(std::string_view text) {
 }
 
 bool IsContrastAgentPresent(std::string_view agent) {
-  return !agent.empty() && agent != "OFF" && agent != "NONE";
+  constexpr std::string_view kNone[] = {"", "NO", "NONE", "OFF"};
+  return std::ranges::find(kNone, ZRUpperCase(agent)) == std::end(kNone);
 }
 
 std::string ConvertWildcardsToSQL(std::string_view text) {

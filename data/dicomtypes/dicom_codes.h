@@ -30,7 +30,7 @@ std::string SmokingStatusToLongForm(std::string_view short_form);
 
 // The first letter of a text that begins with M, F or O, in whatever case; else empty.
 std::string NormalizeDicomSex(std::string_view text);
-// Of the text of Contrast/Bolus Agent.
+// Of the text of Contrast/Bolus Agent. Some technologists type "None" there.
 bool IsContrastAgentPresent(std::string_view agent);
 
 // The pattern of a LIKE comparison for what a user searches with "*" and "?". It is a value like

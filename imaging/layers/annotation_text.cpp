@@ -13,6 +13,7 @@
 #include <boost/algorithm/string/predicate.hpp>
 #include <boost/algorithm/string/replace.hpp>
 
+#include "data/dicomtypes/dicom_codes.h"
 #include "data/dicomtypes/dicom_dates.h"
 #include "dicom/image/mammography.h"
 #include "dicom/image/mammography_view.h"
@@ -170,7 +171,7 @@ std::string ContrastAnnotation(const AnnotatedImage& image) {
   const TDicomInfo& dataset = image.Image.DicomInfo();
   if (dataset.GetTagSQ({0x0018, 0x0012})) return "C+";
   const std::string agent = dataset.GetTagStr({0x0018, 0x0010});
-  if (agent.empty() || boost::iequals(agent, "NO") || boost::iequals(agent, "NONE")) return "C-";
+  if (!IsContrastAgentPresent(agent)) return "C-";
   return boost::iequals(agent, "YES") ? "C+" : "C+ " + agent;
 }
 

@@ -63,8 +63,10 @@ TEST(DicomCodes, CodedTexts) {
   EXPECT_EQ(NormalizeDicomSex("female"), "f");
   EXPECT_EQ(NormalizeDicomSex("U"), "");
   EXPECT_EQ(NormalizeDicomSex(""), "");
-  EXPECT_FALSE(IsContrastAgentPresent("NONE"));
-  EXPECT_TRUE(IsContrastAgentPresent("none"));
+  for (const char* none : {"", "NONE", "None", "no", "OFF"}) {
+    EXPECT_FALSE(IsContrastAgentPresent(none)) << none;
+  }
+  EXPECT_TRUE(IsContrastAgentPresent("Iodine"));
 
   EXPECT_EQ(ConvertWildcardsToSQL(""), "%");
   EXPECT_EQ(ConvertWildcardsToSQL("O'Br*n?"), "O'Br%n_");
