@@ -2,13 +2,16 @@
 
 #include <functional>
 
+#include "contract/patient_studies_and_linked_patient_studies_service.h"
 #include "contract/patient_study_series_record_service.h"
 #include "contract/report_info_service.h"
 #include "contract/ris_study_info_service.h"
 #include "contract/study_group_service.h"
 #include "contract/study_player_service.h"
+#include "foundation/config/system_settings.h"
 #include "foundation/dates.h"
 #include "foundation/utc_offset.h"
+#include "host/config_viewer.h"
 #include "tests/services/worklist/worklist_test.h"
 #include "tests/support/at_once.h"
 #include "tests/support/each.h"
@@ -794,17 +797,26 @@ TEST_F(StationInViennaTest, LettersForAnOrderTellTheTimeByTheStationsClock) {
     EXPECT_EQ(Post(forms_, form).ErrorMessage, "");
     EXPECT_EQ(forms_.GetStudyReadingPhysicianStatusInfo(form.StudyInstanceUID).StudyUTCOffset,
               GetLocalUTCOffset());
+    TStudySummaryInfo summary;
+    CoPatientStudiesAndLinkedPatientStudiesService(admin_).GetStudySummary(form.StudyInstanceUID,
+                                                                           summary);
+    EXPECT_EQ(summary.UTCOffset, GetLocalUTCOffset());
     letters.GetHeaderInfo(form.StudyInstanceUID, header);
+    TBookmarkRetrieveInfo caller;
+    caller.UTCOffset = GetLocalUTCOffset();
     TReportBookmarkInfo letter;
-    letters.GetBookmarkInfo(form.StudyInstanceUID, {}, letter);
+    letters.GetBookmarkInfo(form.StudyInstanceUID, caller, letter);
     return letter;
   };
-  TReportInfo header;
-  const TReportBookmarkInfo before = order(header), after = order(header);
-  EXPECT_NEAR(header.ReceiveDateTime, Now(), 0.01);
   const auto hour = [](const std::string& time) { return time.substr(0, 14); };
-  EXPECT_THAT(hour(before.CurrentDateTime),
-              AnyOf(hour(before.ReceivedDateTime), hour(after.ReceivedDateTime)));
+  TReportInfo header;
+  for (const bool by_study_clock : {false, true}) {
+    ViewerConfiguration().System().ReportUseStudyUTCTime.SetValue(by_study_clock);
+    const TReportBookmarkInfo before = order(header), after = order(header);
+    EXPECT_THAT(hour(before.CurrentDateTime),
+                AnyOf(hour(before.ReceivedDateTime), hour(after.ReceivedDateTime)));
+  }
+  EXPECT_NEAR(header.ReceiveDateTime, Now(), 0.01);
 }
 
 }  // namespace
