@@ -190,14 +190,15 @@ class BookmarkWriter {
     const std::string with_time = settings_.ReportStudyDateTimeFormat.GetValue();
     info_.CurrentDate = DateText(settings_.ReportStudyDateFormat.GetValue(), now, ZRDateToStr);
     info_.CurrentDateTime = DateText(with_time, now);
+    // Where the header doesn't go by the study's clock, it has them in UTC.
+    const auto shown = [&](TDateTime time) {
+      return settings_.ReportUseStudyUTCTime.GetValue() ? time
+                                                        : ConvertTimeFromUTC(caller_offset, time);
+    };
     if (header_.ReceiveDateTime != 0) {
-      info_.ReceivedDateTime = DateText(with_time, header_.ReceiveDateTime);
+      info_.ReceivedDateTime = DateText(with_time, shown(header_.ReceiveDateTime));
     }
-    if (header_.DateRead > 0) {
-      info_.DateRead = ZRDateTimeToStr(settings_.ReportUseStudyUTCTime.GetValue()
-                                           ? header_.DateRead
-                                           : ConvertTimeFromUTC(caller_offset, header_.DateRead));
-    }
+    if (header_.DateRead > 0) info_.DateRead = ZRDateTimeToStr(shown(header_.DateRead));
   }
 
   void WriteFacilities() {
