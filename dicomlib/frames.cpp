@@ -117,12 +117,6 @@ StoredFrames::StoredFrames(DataObject& object) {
                      std::to_string(format_.bits_allocated) + " bits a pixel");
 
   if (sequence) {
-    if (syntax == QUENNIC_SYNTAX_JPEG_BASELINE && format_.bits_allocated == 16) {
-      // Some writers forget to correct what the image had before it was compressed.
-      format_.bits_allocated = 8;
-      format_.bits_stored = 8;
-      format_.high_bit = 7;
-    }
     native_ = nullptr;
     std::shared_ptr<const FrameFragments>& known = dataset.frame_fragments;
     if (!known || !known->belong_to(*sequence, count_))

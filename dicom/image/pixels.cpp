@@ -185,9 +185,13 @@ PixelBuffer TZRImageAttribute::ReadFrame(int frame) const {
                         ", bits allocated " + std::to_string(BitsAllocated()) +
                         ", transfer syntax " + GetMetaInfoTagStr({0x0002, 0x0010}));
   }
+  // Some writers claim words for a JPEG that holds bytes. They come as the words then.
+  const bool is_narrower = allocated == 8 && BitsAllocated() == 16;
+  const auto read = is_narrower ? DCMReadImagePixelsAndVerify : DCMReadImagePixels;
+  if (is_narrower) length *= 2;
   PixelBuffer pixels(frame >= 0 && frame < NumberOfFrames() ? length : 0);
   if (pixels.empty() || length != FrameLength() ||
-      !DCMReadImagePixels(handle, static_cast<std::uint32_t>(frame) + 1, pixels.data())) {
+      !read(handle, static_cast<std::uint32_t>(frame) + 1, pixels.data())) {
     LogMsgFmt("TZRImageAttribute.Read - Failed for Image %s, Frame %d", GetTagStr({0x0008, 0x0018}),
               frame + 1);
     throw EInvalidDICOM("Image does not contain valid data");

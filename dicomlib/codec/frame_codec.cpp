@@ -168,6 +168,12 @@ FrameFormat FrameFormat::read(DcmItem& dataset, QuennicTransferSyntax syntax,
   format.bits_allocated = number(DCM_BitsAllocated);
   format.bits_stored = number(DCM_BitsStored);
   format.high_bit = number(DCM_HighBit);
+  if (syntax == QUENNIC_SYNTAX_JPEG_BASELINE && format.bits_allocated == 16) {
+    // Some writers forget to correct what the image had before it was compressed.
+    format.bits_allocated = 8;
+    format.bits_stored = 8;
+    format.high_bit = 7;
+  }
   format.planar_configuration = number(DCM_PlanarConfiguration);
   format.is_signed = number(DCM_PixelRepresentation) == 1;
   format.legacy_lossless =

@@ -185,6 +185,27 @@ TEST(Picture, IsStoredWhereTheStationsSyntaxCannotHoldIt) {
   setting.SetValue(before);
 }
 
+// Some writers leave what its samples had before they were compressed.
+TEST(Picture, OfJpegIsReadWhateverWidthItClaims) {
+  for (const int samples : {1, 3}) {
+    NativePicture picture = Projection(8, 0, 100, 200);
+    picture.SamplesPerPixel = samples;
+    picture.PhotometricInterpretation = samples == 3 ? "RGB" : "MONOCHROME2";
+    picture.Columns /= samples;
+    const auto image = CreateNewImage({});
+    image->WriteFrame(0, picture, {"1.2.840.10008.1.2.4.50"});
+    const auto honest = image->ReadPicture(0).Pixels;
+    image->ImageAttribute.SetTagUint16({0x0028, 0x0100}, 16);
+
+    const NativePicture read = image->ReadPicture(0);
+    const std::size_t width = read.BitsAllocated / 8;
+    ASSERT_EQ(read.Pixels.size(), honest.size() * width);
+    for (std::size_t i = 0; i < honest.size(); ++i) {
+      ASSERT_EQ(read.Pixels[i * width], honest[i]) << samples;
+    }
+  }
+}
+
 TEST(Picture, BecomesAnImageWithItsColors) {
   const NativePicture picture = ImportPicture(Bitmap(2, 1, 24, 0, {10, 20, 30, 40, 50, 60, 0, 0}));
   const auto image = CreateNewImage({.PatientID = "A", .StudyInstanceUID = "1.2.3"});
