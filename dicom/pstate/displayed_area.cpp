@@ -64,6 +64,14 @@ TFloat64Rect WholeFrame(const TZRDicomImage& image) {
   return {0, 0, image.ImageAttribute.Columns() - 1.0, image.ImageAttribute.Rows() - 1.0};
 }
 
+// Whether nothing but the size of a pixel is new, so that all images keep the part that is seen.
+bool IsCalibration(const TZRPSDisplayedAreaInfo& info, TZRPSDisplayedAreaInfo before) {
+  if (info.PresentationPixelSpacing == before.PresentationPixelSpacing) return false;
+  before.PresentationPixelSpacing = info.PresentationPixelSpacing;
+  before.AspectRatio = info.AspectRatio;
+  return info == before;
+}
+
 // As the engine has it: right angles, or else all of it as further degrees.
 struct Rotation {
   explicit Rotation(int degrees)
@@ -211,7 +219,7 @@ void TZRPSAttribute::SetDisplayedAreaInfo(const TZRPSDisplayedAreaInfo& info,
   Edit(PSChange::Display, "Cannot set display area to presentation state",
        [&](quennic::TPresentationState& state) {
          return Calibrate(state, info.PresentationPixelSpacing, applicability) &&
-                state.setUprightView(view, applies).good() &&
+                (IsCalibration(info, before) || state.setUprightView(view, applies).good()) &&
                 TurnFrom(before, state, info.RotationAngle, info.HFlip, applies);
        });
 }

@@ -289,11 +289,16 @@ TEST_F(PresentationStateTest, WhoeverZoomsAllImagesLeavesEachItsSpacing) {
   EXPECT_THROW(state_.SetDisplayedAreaInfo(info), EPSException);
   EXPECT_EQ(info_of(larger).DisplayedArea.Left, 10) << "changed though it was refused";
 
+  state_.ImageSelectedAll = false;
+  state_.AttachImage(image_, 0);
+  state_.SetDisplayedArea({0, 0, 30, 20});
+  state_.ImageSelectedAll = true;
   info = info_of(unknown);
   info.PresentationPixelSpacing = {0.2, 0.2};
   state_.SetDisplayedAreaInfo(info);
   EXPECT_EQ(info_of(unknown).PresentationPixelSpacing, Float64Pair(0.2, 0.2)) << "calibrated";
   EXPECT_EQ(info_of(image_).PresentationPixelSpacing, Float64Pair(0.7, 0.7));
+  EXPECT_EQ(info_of(image_).DisplayedArea, TFloat64Rect(0, 0, 30, 20)) << "nobody zoomed it";
 }
 
 // One may have been turned before, or be hung like a mammogram.
