@@ -175,7 +175,6 @@ const Bitmap& TZRPicture::Draw(TPoint size) {
   if (has_old_layers_) ReadLayers();
   if (has_old_image_ || size != screen_.Size) {
     screen_ = Render(size, Purpose::Screen);
-    UpdateScout(size);
     has_old_image_ = false;
   }
   drawn_ = screen_.Image;
@@ -367,7 +366,9 @@ std::vector<const Layers*> TZRPicture::ExtraLayers() const {
   return extra;
 }
 
-void TZRPicture::DrawLayers(const Rendered& rendered, Purpose purpose, Bitmap& bitmap) const {
+void TZRPicture::DrawLayers(const Rendered& rendered, Purpose purpose, Bitmap& bitmap) {
+  UpdateScout(rendered.Size);
+  const bool has_scout = scout_.Width() > 0 && !rendered.Where.Stored;  // which has other grays
   PictureTexts texts = BySettings(Show.Texts);
   if (texts.SUVType == TSUVType::suvtNone) {
     texts.SUVType = SUVTypeOf(state_->PSAttribute.SUVType());
@@ -380,7 +381,7 @@ void TZRPicture::DrawLayers(const Rendered& rendered, Purpose purpose, Bitmap& b
                           .TopText = names_filters ? FilterText(rendered.Shown.Filters) : "",
                           .Texts = has_texts ? &texts : nullptr,
                           .ExtraLayers = ExtraLayers(),
-                          .ScoutThumbnail = scout_.Width() > 0 ? &scout_ : nullptr,
+                          .ScoutThumbnail = has_scout ? &scout_ : nullptr,
                           .Painters = Show.Painters};
   const ShownImage shown{*image_, frame_, rendered.Shown, Show.Alignment,
                          StoredPresentation(Attached()).PixelSpacing(*image_, frame_)};

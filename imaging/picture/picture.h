@@ -199,7 +199,7 @@ class VEXDRA_EXPORTED TZRPicture {
   enum class Purpose { Screen, Export, OwnPixels };
   Rendered Render(TPoint size, Purpose purpose);
   void DrawAround(const OutputArea& output, Rendered& rendered);
-  void DrawLayers(const Rendered& rendered, Purpose purpose, Bitmap& bitmap) const;
+  void DrawLayers(const Rendered& rendered, Purpose purpose, Bitmap& bitmap);
   std::shared_ptr<const ImageFrame> ReadFrame(int frame);
   void ReadLayers();
   void MeasureAnew();

@@ -825,6 +825,10 @@ TEST_F(PictureTest, AScoutStandsInTheCorner) {
   picture_.Draw({1000, 600});
   picture_.Draw({100, 100});
   EXPECT_THAT(sizes, ElementsAre(TPoint{200, 120}, TPoint{32, 32}));
+  const Bitmap exported = picture_.ExportToBMP({500, 500});  // of 500 by 250
+  EXPECT_EQ(exported.Pixel(400, 200), Bitmap::FromGray(77));
+  EXPECT_NE(exported.Pixel(399, 200), Bitmap::FromGray(77));
+  EXPECT_NE(picture_.Draw({100, 100}).Pixel(67, 67), Bitmap::FromGray(77));
   picture_.SetScoutThumb([](TPoint) -> Bitmap { throw std::runtime_error("lost"); });
   EXPECT_NE(picture_.Draw({1000, 600}).Pixel(999, 599), Bitmap::FromGray(77));
 }
