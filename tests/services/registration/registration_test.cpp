@@ -562,7 +562,6 @@ TEST_F(RegistrationTest, AMergeKeepsAllergiesThatOnlyTheOtherRegistrationHad) {
   EXPECT_EQ(desk_.GetPatientRegistration(7).InternalPatientID, 8) << "from a list before the merge";
 }
 
-// The form may be the other registration's, or older than what another desk has entered.
 TEST_F(RegistrationTest, AMergeTakesAlongAnExamThatArrivesMeanwhile) {
   AddPatient("P7", {{"INTERNALPATIENTID", 7}});
   AddPatient("P8", {{"INTERNALPATIENTID", 8}});
@@ -581,6 +580,7 @@ TEST_F(RegistrationTest, AMergeTakesAlongAnExamThatArrivesMeanwhile) {
   EXPECT_EQ(Number("SELECT INTERNALPATIENTID FROM PATIENTSTUDY"), 8);
 }
 
+// The form may be the other registration's, or older than what another desk has entered.
 TEST_F(RegistrationTest, AMergeKeepsAllergiesThatItsFormDoesNotKnow) {
   for (const int patient : {7, 8, 9}) {
     AddPatient("P" + std::to_string(patient), {{"INTERNALPATIENTID", patient}});
@@ -652,10 +652,12 @@ TEST_F(RegistrationTest, AMergeKeepsWhatOnlyTheOtherRegistrationTold) {
 
   Patient newcomer;  // whom the desk finds to be the same
   newcomer.ContactFax = "0731 2";
+  newcomer.ContactState = "BY";  // filled in by the front end
   ASSERT_EQ(
       desk_.MergePatientRegistrations("", "", -1, 8, newcomer, merged, coverages).ErrorMessage, "");
   EXPECT_EQ(merged.ContactFax, "0731 2");
   EXPECT_EQ(merged.ContactHomePhone, "0731 1");
+  EXPECT_EQ(merged.ContactCity, "Bonn");
 }
 
 TEST_F(RegistrationTest, AMergedFormHasAllThatEitherRegistrationTold) {
@@ -714,6 +716,8 @@ TEST_F(RegistrationTest, AMergedFormIsCompletedWithoutMixingAddresses) {
     Insert("PATIENTALLERGIES", {{"INTERNALPATIENTID", other}, {"ALLERGYNAME", "Latex"}});
     Insert("PATIENTALLERGIES",
            {{"INTERNALPATIENTID", other}, {"ALLERGYNAME", "Nuts"}, {"ALLERGYNOTES", "Shock"}});
+    Insert("PATIENTALLERGIES",
+           {{"INTERNALPATIENTID", other}, {"ALLERGYNAME", "Nuts"}, {"SEVERITY", "SEVERE"}});
     Patient form = desk_.GetPatientRegistration(shown), merged;
     form.ContactCity = "Bonn";
     form.ContactFax.clear();
@@ -733,6 +737,8 @@ TEST_F(RegistrationTest, AMergedFormIsCompletedWithoutMixingAddresses) {
     EXPECT_THAT(merged.PatientAllergyList,
                 Contains(Field(&TPatientAllergyInfo::AllergyNote, "Shock")));
     EXPECT_THAT(merged.PatientAllergyList,
+                Contains(Field(&TPatientAllergyInfo::Severity, "SEVERE")));
+    EXPECT_THAT(merged.PatientAllergyList,
                 Contains(Field(&TPatientAllergyInfo::AllergyName, "Latex")));
     EXPECT_EQ(merged.Notes, is_of_who_stays ? "Deaf\nAsthma" : "Asthma\nDeaf");
 
@@ -742,6 +748,28 @@ TEST_F(RegistrationTest, AMergedFormIsCompletedWithoutMixingAddresses) {
         desk_.MergePatientRegistrations("", "", from, to, form, merged, coverages).ErrorMessage,
         "");
     EXPECT_TRUE(IsSameRecord(merged, once, Patient::Type));
+  }
+}
+
+// Images say of every patient that nobody else pays.
+TEST_F(RegistrationTest, AChildKeepsItsParentAsGuarantorWhicheverFormMergesIt) {
+  int key = 20;
+  for (const bool is_of_images : {true, false}) {
+    const int scanned = ++key, registered = ++key;
+    AddPatient("P" + std::to_string(scanned), {{"INTERNALPATIENTID", scanned},
+                                               {"HL7UPDATED", "N"},
+                                               {"GUARANTORRELATION", "SELF"},
+                                               {"FAMILYNAME", "Roe"}});
+    AddPatient("P" + std::to_string(registered), {{"INTERNALPATIENTID", registered},
+                                                  {"GUARANTORRELATION", "MOTHER"},
+                                                  {"GUARFAMILYNAME", "Doe"}});
+    Patient form = desk_.GetPatientRegistration(is_of_images ? scanned : registered), merged;
+    form.ContactHomePhone = "1";
+    TInsuredCoverageSummaryList coverages;
+    ASSERT_EQ(desk_.MergePatientRegistrations("", "", registered, scanned, form, merged, coverages)
+                  .ErrorMessage,
+              "");
+    EXPECT_EQ(merged.GuarantorPatientRelation + merged.GuarantorLastName, "MOTHERDoe");
   }
 }
 
