@@ -224,7 +224,13 @@ void WithdrawCharge(DbClient& db, int study, const std::string& user_name) {
 
 void PostAccount(DbClient& db, int patient, AccountChange change) {
   if (!IsBilledElsewhere()) return;
-  TellBilling(db, change == AccountChange::New ? "ACCOUNT ADDED" : "ACCOUNT UPDATED", patient, {});
+  constexpr const char* kAdded = "ACCOUNT ADDED";
+  // One that is still to be added stays before the charges that wait behind it.
+  const bool is_new = change == AccountChange::New &&
+                      !Value<int>(db, {"SELECT FIRST 1 1 FROM MIRTH_HL7_QUEUE WHERE EVENT = ?"
+                                       " AND INTERNALPATIENTID = ?",
+                                       kAdded, patient});
+  TellBilling(db, is_new ? kAdded : "ACCOUNT UPDATED", patient, {});
 }
 
 }  // namespace station

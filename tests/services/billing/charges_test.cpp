@@ -115,8 +115,16 @@ TEST_F(ChargesTest, TheFacilityThenTheInsurerThenTheStationSetThePrice) {
   EXPECT_EQ(Number(entries), 1);
   Execute("DELETE FROM MIRTH_HL7_QUEUE WHERE ENTRYID = " + std::to_string(taken));
   EXPECT_EQ(Number(entries), 1) << "changed while the other system took it in";
+  ASSERT_EQ(Insure(admin_, 7), "");
+  EXPECT_EQ(Charge(false).ErrorCode, 0);
+  ASSERT_EQ(Insure(admin_, 7), "");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM MIRTH_HL7_QUEUE A JOIN MIRTH_HL7_QUEUE C"
+                   " ON C.ENTRYID > A.ENTRYID WHERE A.EVENT = 'ACCOUNT ADDED'"
+                   " AND C.EVENT = 'CHARGE'"),
+            1)
+      << "nobody is charged who has no account yet";
   EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYACCESS WHERE ACCESSTYPE = 'CHARGE POSTED'"), 1);
-  EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYACCESS WHERE ACCESSTYPE = 'CHARGE RE-POSTED'"), 2);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYACCESS WHERE ACCESSTYPE = 'CHARGE RE-POSTED'"), 3);
 }
 
 TEST_F(ChargesTest, AnExamThatNobodyOrderedIsWhatItsImagesAre) {
