@@ -169,7 +169,9 @@ void CheckMayFollow(DbClient& db, int user_id, const std::string& user_name,
   };
   check(object.StudyAttribute.StudyInstanceUID());
   const StringArray named = ChangedObjects(object);
-  if (named.empty()) return;
+  const std::string_view right = NeededRight(object);
+  const bool is_for_images = right == "CANSAVEPR" || right == "CANSAVEKEY";
+  if (named.empty() && !is_for_images) return;
   StringArray changed;
   std::set<std::string> studies;
   for (OpenQuery row(db, {"SELECT O.SOPINSTANCEUID, G.STUDYINSTANCEUID FROM SERIESOBJECTS O"
@@ -180,8 +182,9 @@ void CheckMayFollow(DbClient& db, int user_id, const std::string& user_name,
     changed.push_back(row[0].AsString());
     studies.insert(row[1].AsString());
   }
-  // What was drawn while somebody deleted the study would bring it back without its images.
-  if (studies.empty() && dynamic_cast<const TZRDicomPS*>(&object) &&
+  // What was drawn or marked while somebody deleted the study would bring it back without its
+  // images.
+  if (studies.empty() && is_for_images &&
       WasDeleted(db, object.StudyAttribute.StudyInstanceUID())) {
     throw EZRRemoteException("The study has been deleted.");
   }

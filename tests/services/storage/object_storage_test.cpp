@@ -459,15 +459,27 @@ TEST_F(ObjectStorageTest, AnotherStudyLeadsToNoHiddenPatient) {
 
 TEST_F(ObjectStorageTest, ADrawingBringsNoDeletedStudyBack) {
   AddUser("smith");
-  Execute("UPDATE ROLELIST SET CANSAVEPR = 'Y' WHERE ROLENAME = 'smith'");
+  Execute("UPDATE ROLELIST SET CANSAVEPR = 'Y', CANSAVEKEY = 'Y' WHERE ROLENAME = 'smith'");
   CoObjectStorageService smith(LogIn("smith"));
   const auto image = ct_.Make();
   const auto state = TZRDicomPS::CreateFromImage(dynamic_cast<TZRDicomImage&>(*image));
+  const auto key_images = CreateEmptyDicomObject("1.2.840.10008.5.1.4.1.1.88.59");
+  key_images->PatientAttribute.PatientID = ct_.PatientID;
+  key_images->PatientAttribute.IssuerOfPatientID = "HOSPITAL";
+  key_images->StudyAttribute.StudyInstanceUID = ct_.StudyInstanceUID;
+  key_images->SeriesAttribute.SeriesInstanceUID = "1.2.3.1.9";
+  key_images->SeriesAttribute.Modality = "KO";
+  key_images->SeriesObjectAttribute.SetSOPInstanceUID("1.2.3.1.9.1");
+  key_images->DicomInfo().SetTagStr({0x0040, 0xA040}, "CONTAINER");
   Store(*image);
-  ASSERT_EQ(smith.StoreObject(Bytes(*state), "").Message, "");
+  for (const auto& drawn : {Bytes(*state), Bytes(*key_images)}) {
+    ASSERT_EQ(smith.StoreObject(drawn, "").Message, "");
+  }
   CoPatientStudySeriesRecordService(admin_).DeleteStudyRecord(
       Number("SELECT INTERNALSTUDYID FROM PATIENTSTUDY"), "");
-  EXPECT_THAT(smith.StoreObject(Bytes(*state), "").Message, HasSubstr("has been deleted"));
+  for (const auto& drawn : {Bytes(*state), Bytes(*key_images)}) {
+    EXPECT_THAT(smith.StoreObject(drawn, "").Message, HasSubstr("has been deleted"));
+  }
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY"), 0);
   Store(*image);
   EXPECT_EQ(smith.StoreObject(Bytes(*state), "").Message, "") << "it has come again";
