@@ -929,6 +929,7 @@ TEST_F(PatientMergeTest, AnOrderThatFindsItsImagesIsToBeRead) {
       EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTVISIT WHERE VISITDATETIME = '2020-01-31'"),
                 study / 2 + 1)
           << "so was its visit";
+      EXPECT_EQ(Number("SELECT COUNT(ISCORRECTED) FROM PATIENTVISIT"), 0) << "by no user";
       EXPECT_EQ(Number("SELECT COUNT(*) FROM WORKLISTDISPLAY WHERE RECEIVEDTIME < '2020-01-03'"), 0)
           << "it was received with its images";
       EXPECT_EQ(Number("SELECT COUNT(*) FROM GENERALSERIES"
@@ -1055,13 +1056,14 @@ TEST_F(PatientMergeTest, APatientIsExpectedWhenARoomIsBookedWhateverDayTheOtherO
     const char* what;
     int status, planned_in_days, booked_in_days, expected_in_days, bookings;
   } cases[] = {{"both to come", kScheduled, 1, 7, 7, 1},
+               {"at another hour", kScheduled, 7, 7, 7, 1},
                {"already here", kArrived, 0, 7, 0, 0},
                {"missed", kScheduled, 1, -7, 1, 0}};
   for (const auto& [what, status, planned, booked, expected, bookings] : cases) {
     const TDateTime today = DayNumber(Now());
     AddStudy(++study, "P1", {{"STATUSORDER", kScheduled}});
     Insert("APPOINTMENTS",
-           {{"INTERNALSTUDYID", study}, {"RESOURCEID", 1}, {"STARTTIME", today + booked}});
+           {{"INTERNALSTUDYID", study}, {"RESOURCEID", 1}, {"STARTTIME", today + booked + 0.5}});
     Execute("UPDATE STUDYSTATUSTRANSITIONS SET GMTTIMESTAMP = DATEADD(-9 DAY TO GMTTIMESTAMP)");
     AddStudy(++study, "P1", {{"STATUSORDER", status}, {"STUDYDATETIME", today + planned}});
     Execute("EXECUTE PROCEDURE MERGESTUDIES('" + Uid(study - 1) + "', '" + Uid(study) +
@@ -1073,6 +1075,11 @@ TEST_F(PatientMergeTest, APatientIsExpectedWhenARoomIsBookedWhateverDayTheOtherO
               expected)
         << what;
     EXPECT_EQ(Number("SELECT COUNT(*) FROM APPOINTMENTS" + is_merged), bookings) << what;
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM WORKLISTDISPLAY S NATURAL JOIN APPOINTMENTS A"
+                     " WHERE S.STUDYDATETIME = A.STARTTIME AND INTERNALSTUDYID = " +
+                     std::to_string(study)),
+              bookings)
+        << what;
   }
 }
 
