@@ -72,7 +72,8 @@ class TRISResourcesService : public TZRSecureRemoteADODataModule, public IRISRes
   // Without its room or type nobody would see the resource, and no other could have its name.
   void CheckIsListed(int resource) {
     if (!ReadOne(*this, kResources, {"WHERE T.INTERNALRESOURCEID = ?", resource})) {
-      throw ERecordRefused("The room or the type of the resource has been deleted.");
+      throw ERecordRefused(
+          "A resource needs a room and a type: one of them isn't chosen, or has been deleted.");
     }
   }
 };
