@@ -27,8 +27,9 @@ TPoint TZRPicture::CalcScaledRect(TPoint room) const {
   const TZRPSDisplayedAreaInfo info = Attached().DisplayedAreaInfo();
   const double turn = info.RotationAngle * std::numbers::pi / 180;
   const double cosine = std::abs(std::cos(turn)), sine = std::abs(std::sin(turn));
-  const double width = info.DisplayedArea.Right - info.DisplayedArea.Left + 1;
-  const double height = (info.DisplayedArea.Bottom - info.DisplayedArea.Top + 1) * info.AspectRatio;
+  const TFloat64Rect area = SeenInOwnSize().value_or(info.DisplayedArea);
+  const double width = area.Right - area.Left + 1;
+  const double height = (area.Bottom - area.Top + 1) * info.AspectRatio;
   const double ratio = (width * cosine + height * sine) / (width * sine + height * cosine);
   if (ratio > double(room.X) / room.Y) {
     return {room.X, std::max(static_cast<int>(std::lrint(room.X / ratio)), 1)};

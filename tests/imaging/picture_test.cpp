@@ -644,6 +644,20 @@ TEST_F(PictureTest, ExportsAreWhatIsSeen) {
             0);
 }
 
+TEST_F(PictureTest, AnExportHasAllThatIsSeenInTrueSize) {
+  constexpr TPoint kRoom{128, 64};
+  const Bitmap whole = picture_.ExportToBMP(kRoom);
+  TZRPSDisplayedAreaInfo info = Attribute().DisplayedAreaInfo();
+  info.PresentationPixelSpacing = {1, 1};
+  Attribute().SetDisplayedAreaInfo(info);
+  info.SizeMode = DVPSD_trueSize;
+  Attribute().SetDisplayedAreaInfo(info);
+  picture_.Show.DevicePixelSpacing = {0.125, 0.125};  // 512 by 256 pixels of the screen
+  const Bitmap exported = picture_.ExportToBMP(kRoom);
+  ASSERT_EQ(exported.Height(), kRoom.Y);
+  EXPECT_EQ(std::memcmp(exported.View().data, whole.View().data, 4 * kRoom.X * kRoom.Y), 0);
+}
+
 // Stored as an image, they must keep their values.
 TEST_F(PictureTest, SixteenBitsAreStoredValues) {
   AddCircle(20, 16);
