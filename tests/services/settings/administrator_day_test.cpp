@@ -659,9 +659,11 @@ TEST_F(AdministratorDayTest, TwoUsersBecomeOneAndNothingOfEitherIsLost) {
       of_old + ")' FROM ROLELIST");
   Execute(
       "UPDATE USERLIST SET FAXNUMBER = '1', AUTOFAXLIST = 'APPROVED', EMAIL = 'old',"
-      " AUTOEMAILLIST = 'APPROVED', CITY = 'Old', ZIPCODE = 'Old' WHERE USERNAME = 'smyth'");
+      " AUTOEMAILLIST = 'APPROVED', CITY = 'Old', ZIPCODE = 'Old', ID = '1234567893',"
+      " LICENSENUMBER = '7', LICENSESTATE = 'IL', CELLPHONE = '2' WHERE USERNAME = 'smyth'");
   Execute(
-      "UPDATE USERLIST SET FAXNUMBER = '', EMAIL = 'new', CITY = 'New' WHERE USERNAME = 'smith'");
+      "UPDATE USERLIST SET FAXNUMBER = '', EMAIL = 'new', CITY = 'New', LICENSENUMBER = '8'"
+      " WHERE USERNAME = 'smith'");
   CoUserUpdateService users(admin);
   EXPECT_THAT(users.ScheduleMergeOperation(smith, smith).ErrorMessage,
               HasSubstr("Two different users"));
@@ -686,6 +688,9 @@ TEST_F(AdministratorDayTest, TwoUsersBecomeOneAndNothingOfEitherIsLost) {
                    " AND COALESCE(AUTOEMAILLIST, '') = '' AND CITY = 'New' AND ZIPCODE IS NULL"),
             1)
       << "reports go on reaching the user";
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM USERLIST WHERE USERNAME = 'smith' AND ID = '1234567893'"
+                   " AND CELLPHONE = '2' AND LICENSENUMBER = '8' AND LICENSESTATE IS NULL"),
+            1);
   EXPECT_THAT(Presets(LogIn("smith")), testing::UnorderedElementsAre("Bone", "Lung"));
   EXPECT_EQ(Number("SELECT COUNT(*) FROM CONFIG WHERE USERNAME = 'smith'"
                    " AND STRVALUE IN ('blue', 'big')"),
