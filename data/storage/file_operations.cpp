@@ -115,7 +115,10 @@ void ProcessDirectory(const TZRFileSystem& volumes, TZRFileOperation operation,
       TZRDICOMFileSystem::FileMove file{
           name, volume->ID(), std::string(destination) + name.substr(source.size()), {}};
       // Two volumes may have a file of this name, and the first one's must not be replaced.
-      if (done.contains(name)) file.DstVolumeID = volume->ID();
+      if (const auto first = done.find(name); first != done.end()) {
+        const bool is_here = first->second.DstVolumeID == volume->ID();
+        file.DstVolumeID = is_here ? first->second.SrcVolumeID : volume->ID();
+      }
       file.DstVolumeID = PerformFileOperation(volumes, operation, file);
       if (operation == foCopy) linked.Add(volumes, file);
       done[name] = std::move(file);

@@ -219,6 +219,10 @@ TEST_F(FileSystemTest, MovingAFolderTellsWhereEachFileWent) {
   }
   files.MoveDirectory("\\P3", "\\P4", done);
   EXPECT_EQ(Read(files, "A", "\\P4\\x.dcm") + Read(files, "B", "\\P4\\x.dcm"), "AB");
+  files.Update(Records(/*reserve_of_a=*/100));
+  files.MoveDirectory("\\P4", "\\P5", done);
+  EXPECT_EQ(Read(files, "A", "\\P5\\x.dcm") + Read(files, "B", "\\P5\\x.dcm"), "BA");
+  files.Update(Records());
 
   EXPECT_EQ(files.MoveFile("\\P10\\z.dcm", "A", "\\P10\\z.dcm"), "A");
   EXPECT_EQ(Read(files, "A", "\\P10\\z.dcm"), "3") << "moved onto itself";
