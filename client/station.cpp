@@ -18,6 +18,14 @@ std::filesystem::path FindLibrary() {
   return exists(beside) ? beside : folder.parent_path() / "lib" / "libVexdra.so";
 }
 
+// A front end may change its folder while the station opens further connections to its database,
+// which is a file or "host:path".
+std::string KeepPlace(const std::string& database) {
+  std::error_code error;
+  return std::filesystem::exists(database, error) ? std::filesystem::absolute(database).string()
+                                                  : database;
+}
+
 // The library has one station. A second object would use the first one's database, and take the
 // station away from it when it ends.
 std::atomic<bool> is_up = false;
@@ -25,12 +33,12 @@ std::atomic<bool> is_up = false;
 }  // namespace
 
 Station::Station(const StartOptions& options)
-    : library_(options.library.empty() ? FindLibrary() : options.library),
+    : library_(absolute(options.library.empty() ? FindLibrary() : options.library)),
       channel_(std::make_unique<TZRDLLChannel>(library_)) {
   if (is_up.exchange(true)) throw EStationError("This program has started its station already");
-  if (!options.log.empty()) channel_->SetLogFile(options.log.string());
+  if (!options.log.empty()) channel_->SetLogFile(absolute(options.log).string());
   try {
-    channel_->Initialize(options.database, "SYSDBA");
+    channel_->Initialize(KeepPlace(options.database), "SYSDBA");
   } catch (const EStationError&) {
     is_up = false;
     throw;

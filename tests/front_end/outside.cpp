@@ -185,7 +185,9 @@ TEST_F(InstalledTest, AFrontEndKnowsAnEndedSessionFromOtherFailures) {
 using namespace station;
 
 int main(int, char** arguments) {
-  const Station station({.database = arguments[1], .authenticate = true});
+  const Station station(
+      {.database = arguments[1], .library = arguments[2], .authenticate = true});
+  std::filesystem::current_path("/");  // as services do
   const Guid session = LogIn(station, "admin", std::getenv("STATION_PASSWORD"));
   const auto priorities = [&] { CoPriorityService(station.Connect(session)).GetPriorities(); };
   const auto annotations = [&] {
@@ -216,7 +218,8 @@ int main(int, char** arguments) {
 }
 )");
   const TestDatabase database;
-  const Outcome outcome = Build("program.cpp", "vexdra-client vexdra-forms", database.Name());
+  const Outcome outcome = Build("program.cpp", "vexdra-client vexdra-forms",
+                                database.Name() + " prefix/lib/libVexdra.so");
   EXPECT_EQ(outcome.exit_code, 0) << outcome.output;
   EXPECT_THAT(outcome.output, HasSubstr("one station\nended\nended\nkicked off\nToday\n"));
 }
