@@ -257,7 +257,7 @@ std::string FindRecipients(DbClient& db, TMessageInfo& message) {
         return "User " + user[2].AsString() + " has no messaging privilege";
       recipient.UserID = user[0].AsInteger();
     } else if (recipient.AddressType == kMailboxAddress) {
-      const bool is_known = recipient.UserID >= 0 || recipient.UserID == kReferralsMailbox;
+      const bool is_known = recipient.UserID > 0 || recipient.UserID == kReferralsMailbox;
       const auto mailbox = Value<int>(
           db, is_known
                   ? Statement("SELECT MAILBOXID FROM MAILBOX WHERE MAILBOXID = ?", recipient.UserID)

@@ -793,7 +793,9 @@ TEST_F(ConversationTest, MessagesOutliveTheirMailbox) {
   Execute("INSERT INTO MAILBOX (MAILBOXID, MAILBOXNAME) VALUES (7, 'BOX')");
   Execute("INSERT INTO MAILBOXUSER (MAILBOXID, USERID) VALUES (7, :ID)", {{"ID", cid.id}});
   Execute("INSERT INTO MAILBOXADDRESS (MAILBOXID, MESSAGINGADDRESS) VALUES (7, 'desk@direct')");
-  ASSERT_EQ(ann.Sends(Letter(ann, {"BOX"})), "");
+  TMessageInfo letter = Letter(ann, {"BOX"});
+  letter.ToUserList[0].UserID = 0;  // as in a new record
+  ASSERT_EQ(ann.Sends(letter), "");
   Insert("MESSAGES",
          {{"MESSAGEID", 901}, {"STATUS", 0}, {"MESSAGETYPE", 0}, {"MESSAGEFOLDERID", 1}});
   Insert("MESSAGETOUSERLIST",
