@@ -123,6 +123,38 @@ TEST_F(PasswordsTest, OldCiphersAreReplacedAndThePasswordsStay) {
   EXPECT_EQ(mail(), stored);
 }
 
+TEST_F(PasswordsTest, TheLoginOfTheDictationServiceMovesToTheUsersIntegrations) {
+  AddUser("jones");
+  AddUser("miller");
+  for (const auto& [user, password] :
+       {std::pair("smith", TZRCrypt().EncryptUnicodeString("Clear 1")),
+        {"jones", "unreadable"},
+        {"miller", TZRCrypt().EncryptUnicodeString("Clear 2")}}) {
+    for (const auto& [item, value] : {std::pair("MModal User Name", user + std::string("@mm")),
+                                      {"MModal Password", password}}) {
+      Execute("INSERT INTO CONFIG (USERNAME, ITEM, STRVALUE) VALUES (:USERNAME, :ITEM, :VALUE)",
+              {{"USERNAME", user}, {"ITEM", item}, {"VALUE", value}});
+    }
+  }
+  CoUserInfoService miller(LogIn("miller"));
+  const int miller_id = Number("SELECT USERID FROM USERLIST WHERE USERNAME = 'miller'");
+  TUserIntegrationInfoList newer;
+  newer.Add().IntegrationName = "MModal";
+  newer[0].IntegrationUserPassword = "Newer 1";
+  EXPECT_TRUE(miller.SetAllUserIntegration(miller_id, newer));
+
+  CoUserUpdateService upkeep(LogIn("admin"));
+  EXPECT_EQ(upkeep.GenerateUserIntegration(2), 2);
+  EXPECT_EQ(upkeep.GenerateUserIntegration(2), 1);
+  EXPECT_EQ(upkeep.GenerateUserIntegration(2), 0);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM CONFIG WHERE ITEM STARTING WITH 'MModal'"), 0);
+  const TUserIntegrationInfoList moved = smith.GetAllUserIntegration(smith_id);
+  ASSERT_EQ(moved.size(), 1u);
+  EXPECT_EQ(moved[0].IntegrationUserName, "smith@mm");
+  EXPECT_EQ(moved[0].IntegrationUserPassword, "Clear 1");
+  EXPECT_EQ(miller.GetAllUserIntegration(miller_id)[0].IntegrationUserPassword, "Newer 1");
+}
+
 TEST_F(PasswordsTest, SessionsEndWhenTheirUserIsKickedOff) {
   CoUserInfoService admin(LogIn("admin"));
   EXPECT_EQ(admin.KickOffUser("smith").Status, TDBResultStatus::dbrsSuccess);
