@@ -145,7 +145,8 @@ void TZRWaveformAttribute::SetAudioFile(const std::filesystem::path& path) {
   const auto sound = ReadWaveFile(std::as_bytes(std::span(bytes)));
   if (!sound) {
     throw EZRWaveFormReadException("Could not read wave file " + path.string() + ", file size " +
-                                   std::to_string(bytes.size()) + " bytes");
+                                   std::to_string(bytes.size()) +
+                                   " bytes. It must be a WAV file with PCM sound.");
   }
   const WaveFormat& format = sound->Format;
   if (format.BitsPerSample != 8 && format.BitsPerSample != 16) {
