@@ -76,10 +76,7 @@ TZRPicture::TZRPicture(IZRPictureOwner* owner, std::shared_ptr<TZRDicomImage> im
       attribute.HangImage(hung.RotationAngle, hung.HFlip);
     }
   }
-  // A film is zoomed, turned and calibrated as a whole, unless its state has other images, too.
-  if (image_->ImageAttribute.NumberOfFrames() > 1 && attribute.ImageReferences().size() == 1) {
-    attribute.ImageSelectedAll = true;
-  }
+  if (image_->ImageAttribute.NumberOfFrames() > 1) attribute.FilmSelectedAll = true;
   if (owner_) {
     state_->NewOnModification = true;
     attribute.SetupRevisionCache(

@@ -951,6 +951,17 @@ TEST_F(PictureTest, AFilmIsOneImage) {
   picture.Draw(kScreen);
   EXPECT_EQ(attribute.DisplayedAreaInfo(), info);
   EXPECT_EQ(attribute.VOIWindow()->Center, 500);
+
+  const auto still = ReadImage({});
+  still->SeriesObjectAttribute.SetTagStr({0x0008, 0x0018}, "1.2.4");
+  attribute.AddNewImageReference(*still, 0);
+  info.DisplayedArea = {20, 5, 40, 25};
+  attribute.SetDisplayedAreaInfo(info);
+  picture.SetFrame(0);
+  picture.Draw(kScreen);
+  EXPECT_EQ(attribute.DisplayedAreaInfo(), info) << "also beside another image";
+  attribute.AttachImage(still, 0);
+  EXPECT_NE(attribute.DisplayedAreaInfo().DisplayedArea, info.DisplayedArea);
 }
 
 // Each pixel of the result is one of the image, whatever its proportions.
