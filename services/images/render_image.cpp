@@ -213,7 +213,7 @@ bool WantsLists(const TImageRequestInfo& request) {
 
 // Viewers do, and keep the pixels meanwhile. A picture that leaves the station has nobody else to
 // draw them.
-bool DrawsMeasurements(const TImageRequestInfo& request) {
+bool CallerDrawsMeasurements(const TImageRequestInfo& request) {
   return request.DoCacheImageOutput || request.GenerateGraphicObjectList;
 }
 
@@ -338,7 +338,7 @@ Bitmap Draw(const LoadedImage& loaded, const TImageRequestInfo& request, View& v
   const StoredPresentation* const measured = stored && request.ShowAnnotations ? &*stored : nullptr;
   Viewport viewport = ViewportBySettings({image, number, view.frame, measured}, entity,
                                          view.marked_area, view.Output());
-  viewport.DrawsLines = !DrawsMeasurements(request);
+  viewport.DrawsLines = !CallerDrawsMeasurements(request);
   const ShownImage shown{image, number, view.presentation, view.alignment, view.spacing};
   if (!overlays.IsEmpty()) DrawOverlays(overlays, shown, viewport, bitmap);
   if (WantsLists(request)) {

@@ -1,8 +1,6 @@
 #include "tools/front_end/disc_page.h"
 
-#include <algorithm>
 #include <fstream>
-#include <functional>
 #include <iostream>
 #include <map>
 #include <regex>
@@ -229,8 +227,6 @@ void ShowDisc(const StartOptions& options, const fs::path& images, const fs::pat
   const ServiceConnection connection = station.Connect(session);
   KeepImagesIn(connection, images);
   Page page{.studies = ReadStudies(connection, kUser, Frames::All)};
-  std::ranges::stable_sort(page.studies, std::greater(),
-                           [](const ShownStudy& shown) { return shown.study.StudyDateTime; });
   int count = 0;
   for (ShownStudy& study : page.studies) {
     for (ShownSet& set : study.sets) {
