@@ -1,6 +1,7 @@
 #include "services/registration/registration_merge.h"
 
 #include <algorithm>
+#include <array>
 #include <sstream>
 #include <string>
 #include <string_view>
@@ -46,6 +47,14 @@ Names TellingFields(std::string_view field) {
   return {field};
 }
 
+// Whether the two have different last or first names, not counting those that one doesn't tell.
+// What else a name consists of then stands elsewhere: "Mary Ann" isn't to become "Mary Ann Ann".
+bool AreNamedOtherwise(const Patient& a, const Patient& b) {
+  return std::ranges::any_of(std::array{&Patient::LastName, &Patient::FirstName}, [&](auto name) {
+    return !(a.*name).empty() && !(b.*name).empty() && !SameText(a.*name, b.*name);
+  });
+}
+
 // Adds what the merge has brought to the notes that the form's patient had.
 void AddNewLines(const std::string& before, const std::string& merged, std::string& notes) {
   const auto lines_of = [](const std::string& text) {
@@ -73,7 +82,10 @@ void CompleteMergedForm(Patient before, const Patient& merged, Patient& form) {
     const Member& member = *Patient::Type.Find(field);
     return !IsBlank(sent, member) || !IsBlank(before, member);
   };
+  static const Names name_parts{"FirstName", "MiddleName", "Suffix"};
+  const bool has_other_name = AreNamedOtherwise(sent, merged);
   for (const Member& member : Patient::Type.members) {
+    if (has_other_name && std::ranges::count(name_parts, member.name) > 0) continue;
     if (!std::ranges::any_of(TellingFields(member.name), is_told) && !IsBlank(merged, member)) {
       CopyMember(merged, form, member);
     }

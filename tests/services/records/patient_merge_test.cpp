@@ -334,6 +334,34 @@ TEST_F(PatientMergeTest, AChildWithImagesGetsTheGuarantorWhomTheDeskHasEntered) 
   }
 }
 
+TEST_F(PatientMergeTest, ANameIsCompletedUnlessTheOtherRegistrationWritesItOtherwise) {
+  const struct {
+    Columns name;
+    std::string merged;
+  } cases[] = {
+      {{{"FAMILYNAME", "Jones"}, {"GIVENNAME", "MARY"}}, "Jones MARY Ann"},
+      {{{"FAMILYNAME", "Jones"}, {"GIVENNAME", "Mary Ann"}}, "Jones Mary Ann -"},
+      {{{"FAMILYNAME", "Ann Jones"}, {"GIVENNAME", "Mary"}}, "Ann Jones Mary -"},
+      {{{"FAMILYNAME", "Mary Ann Jones"}}, "Mary Ann Jones - -"},
+      {{{"FAMILYNAME", "Jones"}}, "Jones Mary Ann"},
+      {{{"GIVENNAME", "Mary Ann"}}, "Jones Mary Ann -"},
+      {{}, "Jones Mary Ann"},
+  };
+  const LentConnection connection = BorrowConnection(*GetADODBPool());
+  int number = 0;
+  for (const auto& [name, merged] : cases) {
+    const std::string old_id = "OLD" + std::to_string(++number), id = "P" + std::to_string(number);
+    AddPatient(old_id, {{"FAMILYNAME", "Jones"}, {"GIVENNAME", "Mary"}, {"MIDDLENAME", "Ann"}});
+    AddPatient(id, name);
+    Merge(old_id, id);
+    EXPECT_EQ(ReadRows(*connection,
+                       "SELECT FAMILYNAME, GIVENNAME, MIDDLENAME FROM PATIENTMODULE"
+                       " WHERE PATIENTID = '" +
+                           id + "'"),
+              merged);
+  }
+}
+
 // There may be thousands.
 TEST_F(PatientMergeTest, ResultsAreComparedWithoutReadingAllForEach) {
   AddPatient("OLD", {{"INTERNALPATIENTID", 701}});

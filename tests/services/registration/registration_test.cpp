@@ -653,8 +653,11 @@ TEST_F(RegistrationTest, AMergeKeepsWhatOnlyTheOtherRegistrationTold) {
   Patient newcomer;  // whom the desk finds to be the same
   newcomer.ContactFax = "0731 2";
   newcomer.ContactState = "BY";  // filled in by the front end
+  newcomer.FirstName = "Mary Ann";
+  Execute("UPDATE PATIENTMODULE SET GIVENNAME = 'Mary', MIDDLENAME = 'Ann' WHERE PATIENTID = 'P8'");
   ASSERT_EQ(
       desk_.MergePatientRegistrations("", "", -1, 8, newcomer, merged, coverages).ErrorMessage, "");
+  EXPECT_EQ(merged.FirstName + "^" + merged.MiddleName, "Mary Ann^");
   EXPECT_EQ(merged.ContactFax, "0731 2");
   EXPECT_EQ(merged.ContactHomePhone, "0731 1");
   EXPECT_EQ(merged.ContactCity, "Bonn");
