@@ -175,8 +175,8 @@ class VEXDRA_EXPORTED TZRPicture {
   std::vector<std::byte> ExportToJpeg(std::optional<TPoint> room = {});  // none: by the settings
   // Pixels of 8, 16 or 24 bits, rows without padding. In the depth of the frame they can take the
   // place of its own: they show all of it, and gray ones are stored values, in no window. In others
-  // it is as it is seen. Throws std::invalid_argument for other depths, and for 16 bits that the
-  // frame doesn't have.
+  // it is as it is seen, on a film in true size, too, by Show.DevicePixelSpacing. Throws
+  // std::invalid_argument for other depths, and for 16 bits that the frame doesn't have.
   PixelBuffer RenderToStream(int bits, TPoint size, bool image_only);
 
  private:
@@ -196,7 +196,7 @@ class VEXDRA_EXPORTED TZRPicture {
     Viewport Where;
     Presentation Shown;
   };
-  enum class Purpose { Screen, Export, OwnPixels };
+  enum class Purpose { Screen, Export, Print, OwnPixels };
   Rendered Render(TPoint size, Purpose purpose);
   TFloat64Rect SeenArea(TPoint size) const;
   // Of an image that has a size of its own on the screen, such as the true one. An export shows

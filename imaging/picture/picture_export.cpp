@@ -60,7 +60,7 @@ PixelBuffer TZRPicture::RenderToStream(int bits, TPoint size, bool image_only) {
     throw std::invalid_argument("No picture has " + std::to_string(bits) + " bits a pixel");
   }
   if (has_old_layers_) ReadLayers();
-  const Purpose purpose = is_own ? Purpose::OwnPixels : Purpose::Export;
+  const Purpose purpose = is_own ? Purpose::OwnPixels : Purpose::Print;
   Rendered rendered = Render(size, purpose);
   if (!image_only) DrawLayers(rendered, purpose, rendered.Image);
 

@@ -656,6 +656,12 @@ TEST_F(PictureTest, AnExportHasAllThatIsSeenInTrueSize) {
   const Bitmap exported = picture_.ExportToBMP(kRoom);
   ASSERT_EQ(exported.Height(), kRoom.Y);
   EXPECT_EQ(std::memcmp(exported.View().data, whole.View().data, 4 * kRoom.X * kRoom.Y), 0);
+
+  picture_.Show.DevicePixelSpacing = {0.5, 0.5};  // of a film
+  const auto film = picture_.RenderToStream(24, kScreen, /*image_only=*/true);
+  int width = 0;
+  for (int x = 0; x < kScreen.X; ++x) width += film[3 * (170 * kScreen.X + x)] != std::byte{};
+  EXPECT_EQ(width, 128) << "64 mm";
 }
 
 // Stored as an image, they must keep their values.
