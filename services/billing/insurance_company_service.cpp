@@ -40,7 +40,11 @@ const Table<TInsuranceCompanyInfo> kCompanies{
 ShownForms company_forms{
     TInsuranceCompanyInfo::Type, "CompanyID", {}, 10'000};  // listed with all the others
 
-constexpr Use kUses[] = {{4, "INSURANCECOVERAGE", "INTERNALPAYERID"}};
+// A coverage that was taken from its patient stays, but nobody sees it.
+constexpr Use kUses[] = {{4,
+                          "INSURANCECOVERAGE C JOIN PATIENTCOVERAGEMAP M"
+                          " ON M.INTERNALCOVERAGEID = C.INTERNALCOVERAGEID",
+                          "C.INTERNALPAYERID"}};
 
 class TInsuranceCompanyService : public TZRSecureRemoteADODataModule,
                                  public IInsuranceCompanyService {

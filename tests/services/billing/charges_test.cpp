@@ -201,7 +201,8 @@ TEST_F(ChargesTest, AnInsurerStaysWhileSomebodyEntersACoverage) {
   DuringChange(
       "EXECUTE BLOCK AS BEGIN"
       " UPDATE INSURANCECOMPANY SET COMPANYNAME = COMPANYNAME;"
-      " INSERT INTO INSURANCECOVERAGE (INTERNALCOVERAGEID, INTERNALPAYERID) VALUES (1, 9); END",
+      " INSERT INTO INSURANCECOVERAGE (INTERNALCOVERAGEID, INTERNALPAYERID) VALUES (1, 9);"
+      " INSERT INTO PATIENTCOVERAGEMAP (INTERNALPATIENTID, INTERNALCOVERAGEID) VALUES (7, 1); END",
       [&] { result = companies.DeleteInsuranceCompany(9); });
   EXPECT_EQ(result.ErrorCode, 4);
 
@@ -210,6 +211,16 @@ TEST_F(ChargesTest, AnInsurerStaysWhileSomebodyEntersACoverage) {
   DuringChange("DELETE FROM INSURANCECOMPANY",
                [&] { result = coverages_.AddInsuredCoverage(7, coverage, "", "", coverage); });
   EXPECT_EQ(result.ErrorMessage, "There is no such insurance company.");
+}
+
+TEST_F(ChargesTest, AnInsurerWhomNoPatientHasAnyMoreCanBeDeleted) {
+  TInsuredCoverageInfo coverage;
+  coverage.InsuranceCompanyID = 9;
+  ASSERT_EQ(coverages_.AddInsuredCoverage(7, coverage, "", "", coverage).ErrorMessage, "");
+  CoInsuranceCompanyService companies(admin_);
+  EXPECT_EQ(companies.DeleteInsuranceCompany(9).ErrorCode, 4);
+  coverages_.RemoveInsuredCoverage(7, coverage.InternalCoverageID);
+  EXPECT_EQ(companies.DeleteInsuranceCompany(9).ErrorMessage, "");
 }
 
 TEST_F(ChargesTest, PatientsAreChargedByTheInsurerOfTheirFirstLevel) {

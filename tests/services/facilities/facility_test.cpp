@@ -835,6 +835,10 @@ TEST_F(FacilityTest, InsuranceCompaniesAreFoundAndKeptWhileTheyPay) {
   EXPECT_THAT(companies.FindInsuranceCompanies("HEALTH"), IsEmpty());
   Execute("INSERT INTO INSURANCECOVERAGE (INTERNALCOVERAGEID, INTERNALPAYERID) VALUES (1, :ID)",
           {{"ID", stored.CompanyID}});
+  Execute("INSERT INTO PATIENTMODULE (PATIENTID, ISSUEROFPATIENTID) VALUES ('P1', 'EAST')");
+  Execute(
+      "INSERT INTO PATIENTCOVERAGEMAP (INTERNALPATIENTID, INTERNALCOVERAGEID)"
+      " SELECT INTERNALPATIENTID, 1 FROM PATIENTMODULE");
   int type = 0;
   EXPECT_EQ(companies.DependantsExistByInsuranceCompany({999, stored.CompanyID}, type), 1);
   EXPECT_EQ(type, 4);
