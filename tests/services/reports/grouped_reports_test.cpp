@@ -401,8 +401,12 @@ TEST_F(GroupedReportsTest, ASignedReportIsListedOnceAfterItsStudiesWereMerged) {
   ASSERT_EQ(listed().size(), 1);
   const int first =
       Number("SELECT INTERNALSTUDYID FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = '1.2.3.2'");
+  const auto all_listed = service.GetCurrentStudySRInfo("", "", kFirst).ReportInfoList.size();
   EXPECT_EQ(CoPatientStudyTrackerService(admin_).GetNumOfReportsAndDocuments(-1, first),
-            service.GetCurrentStudySRInfo("", "", kFirst).ReportInfoList.size());
+            all_listed);
+  EXPECT_EQ(Number("SELECT PRIMESTUDYNUMDIAGSR FROM GET_NUMDIAGSR(" + std::to_string(first) + ")"),
+            all_listed)
+      << "in worklists";
   TZRAmendmentRequestStudyInfo study;
   EXPECT_EQ(amendments.GetReportAmendmentRequestList(kFirst, listed()[0], study).size(), 2)
       << "whichever copy users had before them";
