@@ -175,14 +175,12 @@ BEGIN
                    AND E.CONFLICTID < C.CONFLICTID);
 END^
 
--- Addresses, guarantors and contacts are taken over whole or not at all. So is what one registration has of the
--- patient's name, where the other one has it written otherwise: "Mary Ann" isn't to become "Mary Ann Ann".
+-- Addresses, guarantors and contacts are taken over whole or not at all.
 CREATE OR ALTER FUNCTION VALUE_GROUP (COLUMNNAME VARCHAR(31))
 RETURNS VARCHAR(9)
 AS
 BEGIN
   RETURN CASE
-    WHEN COLUMNNAME IN ('GIVENNAME', 'MIDDLENAME', 'NAMESUFFIX') THEN 'OTHERNAME'
     WHEN COLUMNNAME IN ('ADDRESS', 'CITY', 'STATE', 'ZIPCODE', 'COUNTRY') THEN 'HOME'
     WHEN COLUMNNAME STARTING WITH 'GUAR' THEN 'GUARANTOR'
     WHEN COLUMNNAME STARTING WITH 'EMERGENCY' THEN 'CONTACT'
@@ -205,13 +203,18 @@ BEGIN
   BEGIN
     GROUPNAME = VALUE_GROUP(COLUMNNAME);
     CHANGES = CHANGES || COLUMNNAME || '=COALESCE(N.' || COLUMNNAME || ',' ||
-              COALESCE('IIF(O.' || GROUPNAME || ' IS NULL,O.' || COLUMNNAME || ',NULL)',
-                       'O.' || COLUMNNAME) || '),';
+              CASE
+                -- "Mary Ann" isn't to become "Mary Ann Ann".
+                WHEN COLUMNNAME IN ('GIVENNAME', 'MIDDLENAME', 'NAMESUFFIX')
+                  THEN 'IIF(O.NAMES CONTAINING '' '' || O.' || COLUMNNAME || ' || '' '',NULL,O.' || COLUMNNAME || ')'
+                WHEN GROUPNAME IS NOT NULL THEN 'IIF(O.' || GROUPNAME || ' IS NULL,O.' || COLUMNNAME || ',NULL)'
+                ELSE 'O.' || COLUMNNAME
+              END || '),';
   END
   EXECUTE STATEMENT (
     'MERGE INTO PATIENTMODULE N
-     USING (SELECT O.*, IIF(UPPER(S.FAMILYNAME) <> UPPER(O.FAMILYNAME) OR
-                            UPPER(S.GIVENNAME) <> UPPER(O.GIVENNAME), 1, NULL) AS OTHERNAME,
+     USING (SELECT O.*, '' '' || COALESCE(S.FAMILYNAME, '''') || '' '' || COALESCE(S.GIVENNAME, '''') || '' '' ||
+                        COALESCE(S.MIDDLENAME, '''') || '' '' AS NAMES,
                    COALESCE(S.ADDRESS, S.CITY, S.ZIPCODE) AS HOME,
                    COALESCE(S.GUARFAMILYNAME, S.GUARGIVENNAME) AS GUARANTOR,
                    COALESCE(S.EMERGENCYCONTACT, S.EMERGENCYLASTNAME, S.EMERGENCYFIRSTNAME) AS CONTACT

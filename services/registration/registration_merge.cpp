@@ -1,7 +1,6 @@
 #include "services/registration/registration_merge.h"
 
 #include <algorithm>
-#include <array>
 #include <sstream>
 #include <string>
 #include <string_view>
@@ -47,12 +46,14 @@ Names TellingFields(std::string_view field) {
   return {field};
 }
 
-// Whether the two have different last or first names, not counting those that one doesn't tell.
-// What else a name consists of then stands elsewhere: "Mary Ann" isn't to become "Mary Ann Ann".
-bool AreNamedOtherwise(const Patient& a, const Patient& b) {
-  return std::ranges::any_of(std::array{&Patient::LastName, &Patient::FirstName}, [&](auto name) {
-    return !(a.*name).empty() && !(b.*name).empty() && !SameText(a.*name, b.*name);
-  });
+// Takes away what the form has of the name elsewhere: "Mary Ann" isn't to become "Mary Ann Ann".
+void RemoveKnownNames(const Patient& form, Patient& merged) {
+  const std::string known =
+      ZRUpperCase(" " + form.LastName + " " + form.FirstName + " " + form.MiddleName + " ");
+  for (const auto name : {&Patient::FirstName, &Patient::MiddleName, &Patient::Suffix}) {
+    const std::string word = ZRUpperCase(" " + merged.*name + " ");
+    if (known.find(word) != std::string::npos) (merged.*name).clear();
+  }
 }
 
 // Adds what the merge has brought to the notes that the form's patient had.
@@ -71,7 +72,7 @@ void AddNewLines(const std::string& before, const std::string& merged, std::stri
 
 }  // namespace
 
-void CompleteMergedForm(Patient before, const Patient& merged, Patient& form) {
+void CompleteMergedForm(Patient before, Patient merged, Patient& form) {
   if (before.GuarantorPatientRelation == "SELF" && form.GuarantorPatientRelation == "SELF") {
     // Images don't tell who pays, so that the station has taken the patient for it.
     CopyGuarantor({}, before);
@@ -82,10 +83,8 @@ void CompleteMergedForm(Patient before, const Patient& merged, Patient& form) {
     const Member& member = *Patient::Type.Find(field);
     return !IsBlank(sent, member) || !IsBlank(before, member);
   };
-  static const Names name_parts{"FirstName", "MiddleName", "Suffix"};
-  const bool has_other_name = AreNamedOtherwise(sent, merged);
+  RemoveKnownNames(sent, merged);
   for (const Member& member : Patient::Type.members) {
-    if (has_other_name && std::ranges::count(name_parts, member.name) > 0) continue;
     if (!std::ranges::any_of(TellingFields(member.name), is_told) && !IsBlank(merged, member)) {
       CopyMember(merged, form, member);
     }

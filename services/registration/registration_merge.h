@@ -8,7 +8,7 @@ namespace station {
 // never told: that comes from `merged`, the registration that has been made of both. `before` is
 // what was stored of the form's patient, so that it tells which fields the user has emptied. A
 // newcomer's is blank.
-void CompleteMergedForm(TPatientRegistrationInfo before, const TPatientRegistrationInfo& merged,
+void CompleteMergedForm(TPatientRegistrationInfo before, TPatientRegistrationInfo merged,
                         TPatientRegistrationInfo& form);
 
 // Adds what another registration says of allergies and the form doesn't.

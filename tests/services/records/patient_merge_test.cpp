@@ -334,7 +334,7 @@ TEST_F(PatientMergeTest, AChildWithImagesGetsTheGuarantorWhomTheDeskHasEntered) 
   }
 }
 
-TEST_F(PatientMergeTest, ANameIsCompletedUnlessTheOtherRegistrationWritesItOtherwise) {
+TEST_F(PatientMergeTest, ANameIsCompletedWithWhatItLacks) {
   const struct {
     Columns name;
     std::string merged;
@@ -343,6 +343,7 @@ TEST_F(PatientMergeTest, ANameIsCompletedUnlessTheOtherRegistrationWritesItOther
       {{{"FAMILYNAME", "Jones"}, {"GIVENNAME", "Mary Ann"}}, "Jones Mary Ann -"},
       {{{"FAMILYNAME", "Ann Jones"}, {"GIVENNAME", "Mary"}}, "Ann Jones Mary -"},
       {{{"FAMILYNAME", "Mary Ann Jones"}}, "Mary Ann Jones - -"},
+      {{{"FAMILYNAME", "Smith"}, {"GIVENNAME", "Mary"}}, "Smith Mary Ann"},  // married since
       {{{"FAMILYNAME", "Jones"}}, "Jones Mary Ann"},
       {{{"GIVENNAME", "Mary Ann"}}, "Jones Mary Ann -"},
       {{}, "Jones Mary Ann"},

@@ -661,6 +661,13 @@ TEST_F(RegistrationTest, AMergeKeepsWhatOnlyTheOtherRegistrationTold) {
   EXPECT_EQ(merged.ContactFax, "0731 2");
   EXPECT_EQ(merged.ContactHomePhone, "0731 1");
   EXPECT_EQ(merged.ContactCity, "Bonn");
+
+  Execute("UPDATE PATIENTMODULE SET FAMILYNAME = 'Jones', GIVENNAME = 'Mary', MIDDLENAME = 'Ann'");
+  newcomer.LastName = "Smith";
+  newcomer.FirstName = "Mary";
+  ASSERT_EQ(
+      desk_.MergePatientRegistrations("", "", -1, 8, newcomer, merged, coverages).ErrorMessage, "");
+  EXPECT_EQ(merged.LastName + "^" + merged.MiddleName, "Smith^Ann") << "married since";
 }
 
 TEST_F(RegistrationTest, AMergedFormHasAllThatEitherRegistrationTold) {
