@@ -204,17 +204,19 @@ BEGIN
     GROUPNAME = VALUE_GROUP(COLUMNNAME);
     CHANGES = CHANGES || COLUMNNAME || '=COALESCE(N.' || COLUMNNAME || ',' ||
               CASE
+                -- A name is complete if its first name is another one, or if its last name has this part in it:
                 -- "Mary Ann" isn't to become "Mary Ann Ann".
                 WHEN COLUMNNAME IN ('GIVENNAME', 'MIDDLENAME', 'NAMESUFFIX')
-                  THEN 'IIF(O.NAMES CONTAINING '' '' || O.' || COLUMNNAME || ' || '' '',NULL,O.' || COLUMNNAME || ')'
+                  THEN 'IIF(UPPER(O.OWNGIVENNAME) <> UPPER(O.GIVENNAME) OR
+                            O.OWNFAMILYNAME CONTAINING '' '' || O.' || COLUMNNAME || ' || '' '',
+                            NULL, O.' || COLUMNNAME || ')'
                 WHEN GROUPNAME IS NOT NULL THEN 'IIF(O.' || GROUPNAME || ' IS NULL,O.' || COLUMNNAME || ',NULL)'
                 ELSE 'O.' || COLUMNNAME
               END || '),';
   END
   EXECUTE STATEMENT (
     'MERGE INTO PATIENTMODULE N
-     USING (SELECT O.*, '' '' || COALESCE(S.FAMILYNAME, '''') || '' '' || COALESCE(S.GIVENNAME, '''') || '' '' ||
-                        COALESCE(S.MIDDLENAME, '''') || '' '' AS NAMES,
+     USING (SELECT O.*, S.GIVENNAME AS OWNGIVENNAME, '' '' || S.FAMILYNAME || '' '' AS OWNFAMILYNAME,
                    COALESCE(S.ADDRESS, S.CITY, S.ZIPCODE) AS HOME,
                    COALESCE(S.GUARFAMILYNAME, S.GUARGIVENNAME) AS GUARANTOR,
                    COALESCE(S.EMERGENCYCONTACT, S.EMERGENCYLASTNAME, S.EMERGENCYFIRSTNAME) AS CONTACT

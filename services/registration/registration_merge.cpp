@@ -46,13 +46,14 @@ Names TellingFields(std::string_view field) {
   return {field};
 }
 
-// Takes away what the form has of the name elsewhere: "Mary Ann" isn't to become "Mary Ann Ann".
+// Takes away what the form's name doesn't lack: all if its first name is another one, and what its
+// last name has in it. "Mary Ann" isn't to become "Mary Ann Ann".
 void RemoveKnownNames(const Patient& form, Patient& merged) {
-  const std::string known =
-      ZRUpperCase(" " + form.LastName + " " + form.FirstName + " " + form.MiddleName + " ");
+  const bool has_other = !form.FirstName.empty() && !SameText(form.FirstName, merged.FirstName);
+  const std::string last_name = ZRUpperCase(" " + form.LastName + " ");
   for (const auto name : {&Patient::FirstName, &Patient::MiddleName, &Patient::Suffix}) {
     const std::string word = ZRUpperCase(" " + merged.*name + " ");
-    if (known.find(word) != std::string::npos) (merged.*name).clear();
+    if (has_other || last_name.find(word) != std::string::npos) (merged.*name).clear();
   }
 }
 

@@ -341,6 +341,8 @@ TEST_F(PatientMergeTest, ANameIsCompletedWithWhatItLacks) {
   } cases[] = {
       {{{"FAMILYNAME", "Jones"}, {"GIVENNAME", "MARY"}}, "Jones MARY Ann"},
       {{{"FAMILYNAME", "Jones"}, {"GIVENNAME", "Mary Ann"}}, "Jones Mary Ann -"},
+      {{{"FAMILYNAME", "Jones"}, {"GIVENNAME", "MARY A."}}, "Jones MARY A. -"},
+      {{{"FAMILYNAME", "Jones"}, {"GIVENNAME", "Maryann"}}, "Jones Maryann -"},
       {{{"FAMILYNAME", "Ann Jones"}, {"GIVENNAME", "Mary"}}, "Ann Jones Mary -"},
       {{{"FAMILYNAME", "Mary Ann Jones"}}, "Mary Ann Jones - -"},
       {{{"FAMILYNAME", "Smith"}, {"GIVENNAME", "Mary"}}, "Smith Mary Ann"},  // married since

@@ -654,7 +654,7 @@ TEST_F(RegistrationTest, AMergeKeepsWhatOnlyTheOtherRegistrationTold) {
   newcomer.ContactFax = "0731 2";
   newcomer.ContactState = "BY";  // filled in by the front end
   newcomer.FirstName = "Mary Ann";
-  Execute("UPDATE PATIENTMODULE SET GIVENNAME = 'Mary', MIDDLENAME = 'Ann' WHERE PATIENTID = 'P8'");
+  Execute("UPDATE PATIENTMODULE SET GIVENNAME = 'Mary', MIDDLENAME = 'A' WHERE PATIENTID = 'P8'");
   ASSERT_EQ(
       desk_.MergePatientRegistrations("", "", -1, 8, newcomer, merged, coverages).ErrorMessage, "");
   EXPECT_EQ(merged.FirstName + "^" + merged.MiddleName, "Mary Ann^");
