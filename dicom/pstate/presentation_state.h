@@ -251,7 +251,7 @@ struct VEXDRA_EXPORTED TZRPSAttribute : TZRPSDisplayAttributes {
   void Orient(int degrees, bool flip);
   bool Calibrate(quennic::TPresentationState& state, const Float64Pair& spacing,
                  QuennicApplicability applicability);
-  // Runs a change of the geometry for what it is meant for.
+  // Runs a change of the geometry for the images and frames that are selected.
   bool ForSelected(quennic::TPresentationState& state, QuennicApplicability applicability,
                    const std::function<bool(quennic::Applicability)>& edit) const;
   bool ForAllFrames(quennic::TPresentationState& state, const std::function<bool()>& edit) const;

@@ -73,6 +73,19 @@ void AddNewLines(const std::string& before, const std::string& merged, std::stri
 
 }  // namespace
 
+void AddAllergies(const TPatientAllergyInfoList& others, TPatientAllergyInfoList& allergies) {
+  const auto has = [](const std::string& text, const std::string& other) {
+    return other.empty() || SameText(text, other);
+  };
+  for (const TPatientAllergyInfo& other : others) {
+    const bool is_known = std::ranges::any_of(allergies, [&](const TPatientAllergyInfo& allergy) {
+      return SameText(allergy.AllergyName, other.AllergyName) &&
+             has(allergy.AllergyNote, other.AllergyNote) && has(allergy.Severity, other.Severity);
+    });
+    if (!is_known) allergies.Add(other);
+  }
+}
+
 void CompleteMergedForm(Patient before, Patient merged, Patient& form) {
   if (before.GuarantorPatientRelation == "SELF" && form.GuarantorPatientRelation == "SELF") {
     // Images don't tell who pays, so that the station has taken the patient for it.
@@ -95,19 +108,6 @@ void CompleteMergedForm(Patient before, Patient merged, Patient& form) {
   }
   AddNewLines(before.Notes, merged.Notes, form.Notes);
   SetOwnGuarantor(form);
-}
-
-void AddAllergies(const TPatientAllergyInfoList& others, TPatientAllergyInfoList& allergies) {
-  const auto has = [](const std::string& text, const std::string& other) {
-    return other.empty() || SameText(text, other);
-  };
-  for (const TPatientAllergyInfo& other : others) {
-    const bool is_known = std::ranges::any_of(allergies, [&](const TPatientAllergyInfo& allergy) {
-      return SameText(allergy.AllergyName, other.AllergyName) &&
-             has(allergy.AllergyNote, other.AllergyNote) && has(allergy.Severity, other.Severity);
-    });
-    if (!is_known) allergies.Add(other);
-  }
 }
 
 }  // namespace station
