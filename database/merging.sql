@@ -204,12 +204,12 @@ BEGIN
     GROUPNAME = VALUE_GROUP(COLUMNNAME);
     CHANGES = CHANGES || COLUMNNAME || '=COALESCE(N.' || COLUMNNAME || ',' ||
               CASE
-                -- A name is complete if its first name is another one, or if its last name has this part in it:
-                -- "Mary Ann" isn't to become "Mary Ann Ann".
+                -- "Mary Ann" isn't to become "Mary Ann Ann", nor "Van Dyke, Jan" "Van Dyke, Jan Van": another first name
+                -- has the middle one in it, and the last name may have any.
                 WHEN COLUMNNAME IN ('GIVENNAME', 'MIDDLENAME', 'NAMESUFFIX')
-                  THEN 'IIF(UPPER(O.OWNGIVENNAME) <> UPPER(O.GIVENNAME) OR
-                            O.OWNFAMILYNAME CONTAINING '' '' || O.' || COLUMNNAME || ' || '' '',
-                            NULL, O.' || COLUMNNAME || ')'
+                  THEN 'IIF(' ||
+                       IIF(COLUMNNAME = 'MIDDLENAME', 'UPPER(O.OWNGIVENNAME) <> UPPER(O.GIVENNAME) OR ', '') ||
+                       'O.OWNFAMILYNAME CONTAINING '' '' || O.' || COLUMNNAME || ' || '' '',NULL,O.' || COLUMNNAME || ')'
                 WHEN GROUPNAME IS NOT NULL THEN 'IIF(O.' || GROUPNAME || ' IS NULL,O.' || COLUMNNAME || ',NULL)'
                 ELSE 'O.' || COLUMNNAME
               END || '),';

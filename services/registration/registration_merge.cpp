@@ -46,14 +46,15 @@ Names TellingFields(std::string_view field) {
   return {field};
 }
 
-// Takes away what the form's name doesn't lack: all if its first name is another one, and what its
-// last name has in it. "Mary Ann" isn't to become "Mary Ann Ann".
+// Takes away what the form's name doesn't lack: another first name has the middle one in it, and
+// the last name may have any. "Mary Ann" isn't to become "Mary Ann Ann".
 void RemoveKnownNames(const Patient& form, Patient& merged) {
-  const bool has_other = !form.FirstName.empty() && !SameText(form.FirstName, merged.FirstName);
+  const std::string first_name = Trim(form.FirstName);
+  if (!first_name.empty() && !SameText(first_name, merged.FirstName)) merged.MiddleName.clear();
   const std::string last_name = ZRUpperCase(" " + form.LastName + " ");
   for (const auto name : {&Patient::FirstName, &Patient::MiddleName, &Patient::Suffix}) {
     const std::string word = ZRUpperCase(" " + merged.*name + " ");
-    if (has_other || last_name.find(word) != std::string::npos) (merged.*name).clear();
+    if (last_name.find(word) != std::string::npos) (merged.*name).clear();
   }
 }
 

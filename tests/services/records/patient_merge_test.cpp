@@ -354,7 +354,10 @@ TEST_F(PatientMergeTest, ANameIsCompletedWithWhatItLacks) {
   int number = 0;
   for (const auto& [name, merged] : cases) {
     const std::string old_id = "OLD" + std::to_string(++number), id = "P" + std::to_string(number);
-    AddPatient(old_id, {{"FAMILYNAME", "Jones"}, {"GIVENNAME", "Mary"}, {"MIDDLENAME", "Ann"}});
+    AddPatient(old_id, {{"FAMILYNAME", "Jones"},
+                        {"GIVENNAME", "Mary"},
+                        {"MIDDLENAME", "Ann"},
+                        {"NAMESUFFIX", "Jr"}});
     AddPatient(id, name);
     Merge(old_id, id);
     EXPECT_EQ(ReadRows(*connection,
@@ -362,6 +365,10 @@ TEST_F(PatientMergeTest, ANameIsCompletedWithWhatItLacks) {
                        " WHERE PATIENTID = '" +
                            id + "'"),
               merged);
+    EXPECT_EQ(
+        Number("SELECT COUNT(*) FROM PATIENTMODULE WHERE NAMESUFFIX = 'Jr' AND PATIENTID = '" + id +
+               "'"),
+        1);
   }
 }
 
