@@ -1,6 +1,7 @@
 #include "services/reports/render_report.h"
 
 #include <algorithm>
+#include <array>
 #include <charconv>
 #include <fstream>
 #include <iterator>
@@ -35,6 +36,8 @@ constexpr const char* kLetterheadSql = R"(
     JOIN FACILITYREPORTTEMPLATE F ON F.INTERNALFACILITYID = I.INTERNALFACILITYID
    WHERE O.SOPINSTANCEUID = ?
    ORDER BY F.TEMPLATENAME)";
+
+constexpr std::array kAmendPlaces{"AmendSignature", "AmendSignature_1"};
 
 // Documents that front ends show themselves.
 const std::map<std::string, const char*> kShownAsTheyAre{{"PDF", "application/pdf"},
@@ -213,11 +216,9 @@ class Renderer {
 
   RenderedReport StructuredReport() {
     const std::string letterhead = Letterhead();
-    const bool has_place =
-        !letterhead.empty() &&
-        HasBookmark(letterhead, is_amendment_
-                                    ? std::vector<std::string>{"AmendSignature", "AmendSignature_1"}
-                                    : std::vector<std::string>{"Signature", "Signature_1"});
+    std::vector<std::string> places{"Signature", "Signature_1"};
+    if (is_amendment_) places.insert(places.end(), kAmendPlaces.begin(), kAmendPlaces.end());
+    const bool has_place = !letterhead.empty() && HasBookmark(letterhead, places);
     std::string page = ReadPage(report_, has_place ? " " : Signature());
     std::string addendum;
     if (is_amendment_ && !letterhead.empty() && HasBookmark(letterhead, {"Addendum", "Body"})) {
@@ -266,10 +267,17 @@ class Renderer {
                 {name, ConvertDicomDTToDateTimeStr(first.DateTime)});
   }
 
+  // Without such a place, whoever amends a report signs where its first signature would stand.
+  bool HasAmendPlace(const DocumentJob& job) const {
+    if (!is_amendment_) return false;
+    const auto places = Bookmarks({.user_id = wanted_.user_id, .document = job.document});
+    return std::ranges::find_first_of(places, kAmendPlaces) != places.end();
+  }
+
   void Sign(DocumentJob& job) {
     const std::string signature = Signature();
     if (signature.empty()) return;
-    const std::string amend = is_amendment_ ? "Amend" : "";
+    const std::string amend = HasAmendPlace(job) ? "Amend" : "";
     for (const char* place : {"Signature", "Signature_1"}) {
       job.texts.push_back({{amend + place}, signature});
     }

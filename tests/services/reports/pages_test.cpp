@@ -198,6 +198,40 @@ TEST_F(PageTest, HasAnAmendmentInLinesOfItsOwn) {
               HasSubstr("\n<Addendum Begin\nNew\nAddendum End>\n"));
 }
 
+TEST_F(PageTest, ShowsWhoHasAmendedIt) {
+  AddPhysician("House", "ISREADINGPHYSICIAN");
+  const auto house = LogIn("House");
+  int number = 0;
+  const auto amend = [&](const std::string& text, const Binary& word_file) {
+    const std::string uid = "1.2.3.1.8." + std::to_string(++number);
+    const auto report = WriteReport(uid, text);
+    report->SetTitle("ADDENDUM");
+    if (!word_file.empty()) {
+      report->SRAttribute.FileKind = "DOC";
+      report->SetReportData(word_file);
+    }
+    Store(*report);
+    CoSignReportService(house).ScheduleSignReportTask(kStudy, uid, "", 0, true, true, false);
+    SignWaitingReports(ServerConnection());
+    TSignReportInfoList list;
+    CoSignReportService(house).GetVerifiedReports({uid}, list);
+    return PagesOf(Render(house, list[0].NewSOPInstanceUID, 17));
+  };
+  const auto count = [](const std::string& page) {
+    std::size_t times = 0;
+    for (std::size_t at = 0; (at = page.find("Amended by House", at)) != page.npos; ++at) ++times;
+    return times;
+  };
+  for (const char* places :
+       {"{Signature}", "{AmendSignature}", "{Signature}\\par {AmendSignature}"}) {
+    std::ofstream(folder_ / "templates" / "letterhead.rtf")
+        << ToText(MakeTemplate(std::string("{Body}\\par ") + places));
+    EXPECT_EQ(count(amend("3 mm", {})), 1) << places;
+    EXPECT_EQ(count(amend("{\\rtf1 3 mm}", {})), 1) << places;
+    EXPECT_EQ(count(amend("3 mm", MakeTemplate(places))), 1) << places;
+  }
+}
+
 TEST_F(PageTest, StretchesNoLinesOfAnAmendment) {
   std::ofstream(folder_ / "templates" / "letterhead.rtf")
       << ToText(MakeTemplate("{Body}\\par\\qj {Addendum}\\par"));
