@@ -306,12 +306,23 @@ std::string LetterheadOf(DbClient& db, int facility_id) {
       .value_or("");
 }
 
-void CheckLetterheadName(DbClient& db, const std::string& name) {
+void CheckLetterheadName(DbClient& db, const std::string& former_name, const std::string& new_name,
+                         const Binary& document) {
+  const std::string name = Trim(new_name);
   if (name.empty()) return;
   TemplateFolder();
   if (TemplatePath(name).empty() ||
       Value<int>(db, {"SELECT FIRST 1 1 FROM TEMPLATES WHERE TEMPLATEFILEUID = ?", name})) {
     throw EROException("\"" + name + "\" can't be the name of a facility's template");
+  }
+  if (document.empty() || name == former_name) return;
+  const bool is_taken =
+      StoredSetting<std::string>(db, kGlobalLetterhead) == name ||
+      Value<int>(db,
+                 {"SELECT FIRST 1 1 FROM FACILITYREPORTTEMPLATE WHERE TEMPLATEFILENAME = ?", name});
+  if (is_taken && ReadTemplate(name) != document) {
+    throw EROException("Other facilities have a template called \"" + name +
+                       "\". Please give the file another name.");
   }
 }
 

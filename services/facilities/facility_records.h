@@ -51,8 +51,10 @@ inline constexpr const char* kGlobalLetterhead = "Global Facility Template Name"
 // of its own.
 std::string LetterheadOf(DbClient& db, int facility_id);
 
-// Throws if a letterhead can't have this name, for instance since a report's template has it.
-void CheckLetterheadName(DbClient& db, const std::string& name);
+// Throws if a letterhead can't have this name, for instance since a report's template has it, or
+// since others print on another document that is called so.
+void CheckLetterheadName(DbClient& db, const std::string& former_name, const std::string& new_name,
+                         const Binary& document);
 // Writes a letterhead, unless its name or the document is empty, and deletes the former one, unless
 // rows or the setting still name that.
 void ReplaceLetterhead(DbClient& db, const std::string& former_name, const std::string& name,

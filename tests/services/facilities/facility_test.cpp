@@ -142,6 +142,25 @@ TEST_F(FacilityTest, LetterheadsLastAsLongAsSomebodyUsesThem) {
   EXPECT_FALSE(std::filesystem::exists(folder_ / "templates/EAST.docx"));
 }
 
+TEST_F(FacilityTest, ALetterheadNeverTakesThePlaceOfAnotherOneWithItsName) {
+  const auto text = [&] { return ReadWholeFile(folder_ / "templates/EAST.docx"); };
+  TFacilityInfo east = Add("EAST"), west, stored;
+  west.FacilityName = "WEST";
+  west.TemplateFileName = "EAST.docx";
+  west.TemplateStream = ToBinary("another letterhead");
+  EXPECT_THAT(facilities_.AddFacility(west, stored).ErrorMessage, HasSubstr("another name"));
+  EXPECT_ANY_THROW(
+      facilities_.SaveGlobalFacilityTemplate("", "EAST.docx", ToBinary("another letterhead")));
+  EXPECT_EQ(text(), "letterhead");
+
+  // Those who share one get its new version together.
+  west.TemplateStream = ToBinary("letterhead");
+  EXPECT_EQ(facilities_.AddFacility(west, stored).ErrorMessage, "");
+  east.TemplateStream = ToBinary("new letterhead");
+  EXPECT_EQ(facilities_.UpdateFacility(east, false, false).ErrorMessage, "");
+  EXPECT_EQ(text(), "new letterhead");
+}
+
 TEST_F(FacilityTest, AFormOpenedBeforeTheLetterheadWasReplacedLeavesTheNewOne) {
   TFacilityInfo older = Add("EAST");
   TFacilityInfo east = older;
