@@ -196,11 +196,12 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
       const TName& ATranscriptionist, const NameArray& ConsultingPhysicians,
       const std::string& AAccessionNumber, const std::string& AIssuerOfPatientID,
       const std::string& AUserName, const std::string& ASessionGUID) override {
+    // Some practices begin anew with their numbers each year.
     const std::string study_uid =
         Value<std::string>(*this, {"SELECT FIRST 1 STUDYINSTANCEUID FROM PATIENTSTUDY"
                                    " WHERE UPPER(ACCESSIONNUMBER) = ?"
                                    " AND ISSUEROFPATIENTID = STORED_ISSUER(?)"
-                                   " ORDER BY INTERNALSTUDYID",
+                                   " ORDER BY INTERNALSTUDYID DESC",
                                    ZRUpperCase(AAccessionNumber), AIssuerOfPatientID})
             .value_or("");
     AssignPlayersToStudy(AReadingPhysician, AReferringPhysician, APerformingPhysician,

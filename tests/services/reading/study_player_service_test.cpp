@@ -268,8 +268,8 @@ TEST_F(StudyPlayerServiceTest, AListFromBeforeAMergeLeadsToTheUserOfToday) {
   EXPECT_EQ(Number("SELECT SUM(USERID) FROM STUDYPLAYERLIST WHERE INTERNALSTUDYID = 2"), anna);
 }
 
-TEST_F(StudyPlayerServiceTest, AStudyIsKnownByItsAccessionNumberHoweverThatIsWritten) {
-  Execute("UPDATE PATIENTSTUDY SET ACCESSIONNUMBER = 'AC2' WHERE INTERNALSTUDYID = 2");
+TEST_F(StudyPlayerServiceTest, TheLatestStudyIsKnownByItsAccessionNumberHoweverThatIsWritten) {
+  Execute("UPDATE PATIENTSTUDY SET ACCESSIONNUMBER = 'AC2' WHERE INTERNALSTUDYID <= 2");
   EXPECT_EQ(
       players_.AssignPlayersToStudyByAccession({}, {}, {}, {}, {}, {}, "ac2 ", "city", "", ""),
       Uid(2));
