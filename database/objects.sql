@@ -904,6 +904,21 @@ BEGIN
   SUSPEND;
 END^
 
+-- Most X-rays tell their side themselves. Whoever corrects that of a series, here or at another station, means its
+-- images, unless these show different sides. Null where nobody has.
+CREATE OR ALTER FUNCTION CORRECTED_SIDE (SERIESINSTANCEUID VARCHAR(64))
+RETURNS CHAR(1)
+AS
+BEGIN
+  RETURN (SELECT NULLIF(G.LATERALITY, '') FROM GENERALSERIES G
+           WHERE G.SERIESINSTANCEUID = :SERIESINSTANCEUID
+             AND (G.ISCORRECTED = 'Y' OR
+                  EXISTS(SELECT 1 FROM CORRECTIONTIMES C
+                          WHERE C.SERIESINSTANCEUID = G.SERIESINSTANCEUID AND C.CORRECTEDROW = 4))
+             AND (SELECT COUNT(DISTINCT O.IMAGELATERALITY) FROM SERIESOBJECTS O
+                   WHERE O.SERIESINSTANCEUID = G.SERIESINSTANCEUID AND O.IMAGELATERALITY <> '') = 1);
+END^
+
 -- Another text after each change of a series, its study or its patient, and when something that they refer to
 -- gets another name: a user, a code, a department. The latest of their times wouldn't do: what is recorded anew
 -- from a file has the file's time, and what takes long to save has the time when that began, so something else

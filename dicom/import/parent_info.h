@@ -28,6 +28,7 @@ struct KnownPatient {
 struct ParentInfo {
   std::vector<std::byte> Object;
   std::vector<KnownPatient> Patient = {};
+  std::string SideOfImages = {};  // empty where each image keeps its own
 };
 
 // Which rows are told of. The others are only named.

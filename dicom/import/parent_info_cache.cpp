@@ -4,6 +4,7 @@
 #include "data/dicomtypes/dicom_dates.h"
 #include "data/dicomtypes/dicom_errors.h"
 #include "dicom/companions.h"
+#include "dicom/image/image.h"
 #include "dicom/import/emptied_columns.h"
 #include "dicom/import/former_patient.h"
 #include "dicom/import/parent_info.h"
@@ -156,6 +157,15 @@ void KeepRest(const TZRDicomObject& object, const std::shared_ptr<DicomFile>& so
   }
 }
 
+// An image that tells the series' side already, and another one of its own, is as its device means
+// it.
+void CorrectSide(const std::string& side, TZRDicomObject& object) {
+  auto* const image = dynamic_cast<TZRDicomImage*>(&object);
+  if (!image || side.empty() || object.SeriesAttribute.Laterality() == side) return;
+  if (!image->ImageAttribute.ImageLaterality().empty())
+    image->ImageAttribute.SetImageLaterality(side);
+}
+
 // Times that the database knows, as the clock of another UTC offset shows them. The object's others
 // are right already.
 void MoveTimes(const std::shared_ptr<DicomFile>& source, int from, int to, TZRDicomObject& object) {
@@ -184,6 +194,7 @@ void MoveTimes(const std::shared_ptr<DicomFile>& source, int from, int to, TZRDi
 
 int ApplyParentInfo(const ParentInfo& info, TZRDicomObject& object) {
   auto& instance = object.SeriesObjectAttribute;
+  CorrectSide(info.SideOfImages, object);
   const std::string own_text = instance.UTCOffset();
   const std::optional<int> own_offset = TryGetTimeBias(own_text);
   const bool tells_when_made = IsTimeOfMaking(TimeOfRevision(instance), object);

@@ -140,6 +140,31 @@ TEST_F(ParentInfoTest, ObjectsForgetWhatUsersHaveEmptied) {
   EXPECT_EQ(object->SeriesAttribute.SeriesDescription(), "");
 }
 
+TEST_F(ParentInfoTest, ImagesAreOfTheSideThatAUserHasGivenTheirSeries) {
+  int number = 0;
+  for (const auto& [told, first, second, expected] : {std::tuple("", "L", "L", "RR"),
+                                                      {"L", "L", "L", "RR"},
+                                                      {"", "L", "R", "LR"},
+                                                      {"", "", "L", "R"},
+                                                      {"R", "L", "L", "LL"}}) {
+    const std::string series = "1.2.3.9." + std::to_string(number);
+    for (const char* const side : {first, second}) {
+      const auto image = std::dynamic_pointer_cast<TZRDicomImage>(
+          CTImage{.SeriesInstanceUID = series, .InstanceNumber = ++number}.Make());
+      image->SeriesAttribute.Laterality = told;
+      image->ImageAttribute.SetImageLaterality(side);
+      ProcessObject(*image);
+    }
+    Execute("UPDATE GENERALSERIES SET LATERALITY = 'R', ISCORRECTED = 'Y'");
+    std::string shown;
+    for (const int image : {number - 1, number}) {
+      shown +=
+          std::dynamic_pointer_cast<TZRDicomImage>(Shown(image))->ImageAttribute.ImageLaterality();
+    }
+    EXPECT_EQ(shown, expected) << told << " " << first << " " << second;
+  }
+}
+
 TEST_F(ParentInfoTest, CodesOfAnImageKeepTheirScheme) {
   const auto image = CTImage{}.Make();
   image->StudyAttribute.ProcedureCodeSeq.Add({"ct01", "Chest", "99LOCAL"});

@@ -86,6 +86,18 @@ TEST_F(ImageQueryServiceTest, AnExamIsShownAsFarAsTheUserMaySeeIt) {
   EXPECT_THAT(Seen(Ask("smith")), ElementsAre("HC 1.2.1"));
 }
 
+TEST_F(ImageQueryServiceTest, ImagesAreHungByTheSideThatAUserHasCorrected) {
+  Execute("UPDATE SERIESOBJECTS SET IMAGELATERALITY = 'L' WHERE SOPINSTANCEUID <> '1.1.2'");
+  Execute("UPDATE GENERALSERIES SET LATERALITY = 'R', ISCORRECTED = 'Y'");
+  std::vector<std::string> sides;
+  for (const TFramesetInfoItem& set : Ask("smith")) {
+    for (const TImageInfoItem& image : set.SeriesInfo->ImageInfoArray) {
+      sides.push_back(image.ImageLaterality);
+    }
+  }
+  EXPECT_THAT(sides, ElementsAre("R", "", "R"));
+}
+
 TEST_F(ImageQueryServiceTest, FramesTakeTheirOwnPresentationStateOrThatOfTheImage) {
   for (const auto& [state, frame, created] : {std::tuple{"1.8.5", 0, "2020-01-01"},
                                               {"1.8.6", 0, "2021-01-01"},
