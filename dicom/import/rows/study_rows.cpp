@@ -70,6 +70,7 @@ class StudyStep : public ImportStep {
   bool IsAwaited(const StudyStatus& status) const;
   bool IsPriorStudy() const;
   bool ShowsExam() const;
+  bool IsMeasurement() const;
 
   void ProcessPriority(Precedence precedence);
   std::string TakeNumberMadeElsewhere();
@@ -451,7 +452,8 @@ void StudyStep::ProcessArrival() {
   const int latest = found_.series ? settings.ReadyForScanStatusValue.GetValue()
                                    : settings.StudyCompleteStatus.GetValue();
   if (row_.IsStored() && row_.IsNull("IMAGESSINCE") && row_.AsInteger("STATUSORDER") <= latest &&
-      arrival_.options.save_file && ShowsExam() && !HasImages(connection_, row_)) {
+      arrival_.options.save_file && (ShowsExam() || IsMeasurement()) &&
+      !HasImages(connection_, row_)) {
     row_.Set("IMAGESSINCE", NowUTC());
   }
 }
@@ -626,6 +628,14 @@ bool StudyStep::ShowsExam() const {
   DbStatement shows(connection_, "SELECT 1 FROM RDB$DATABASE WHERE SHOWS_EXAM(:CLASS)");
   shows.Open({{"CLASS", object_.SeriesObjectAttribute.SOPClassUID()}});
   return shows.Fetch();
+}
+
+// Some devices send nothing but a PDF file of what they have measured.
+bool StudyStep::IsMeasurement() const {
+  const auto& instance = object_.SeriesObjectAttribute;
+  return instance.SOPClassUID() == "1.2.840.10008.5.1.4.1.1.104.1" &&
+         instance.InstanceCreatorUID() != kInstanceCreatorUID &&
+         !arrival_.station.AETitle.empty() && !arrival_.station.IsStandIn;
 }
 
 // Whether somebody has ordered the study, is making it, or is still to read or sign it.

@@ -128,6 +128,16 @@ TEST_F(ImportStudyRowsTest, AnExamIsReceivedWithItsFirstImages) {
       .Execute();
   Import(*MakeObject(++number));
   EXPECT_EQ(Rows(kReceived), "5");
+
+  for (const auto& [sender, days] : {std::pair("", "60"), {"ECG1", "0"}}) {
+    for (const char* sql : {"DELETE FROM GENERALSERIES",
+                            "UPDATE PATIENTSTUDY SET IMAGESSINCE = NULL, STATUSORDER = 20"}) {
+      DbStatement(connection_, sql).Execute();
+    }
+    rules_.station.AETitle = sender;
+    Import(*MakeObject(++number, "1.2.840.10008.5.1.4.1.1.104.1"));
+    EXPECT_EQ(Rows(kReceived), days) << "as a PDF file from " << sender;
+  }
 }
 
 // Whatever it is at the station that sends a correction.

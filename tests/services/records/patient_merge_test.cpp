@@ -931,12 +931,14 @@ TEST_F(PatientMergeTest, AnOrderThatFindsItsImagesIsToBeRead) {
                 kRead = 180, kPrior = 210;
   const struct {
     int order, images, merged;
-  } cases[] = {{kOrdered, kOrdered, kComplete},     {kOrdered, kPrior, kComplete},
-               {kCancelled, kComplete, kComplete},  {kOrdered, kRead, kRead},
-               {kScheduled, kScheduled, kComplete}, {kStarted, kOrdered, kStarted}};
+    bool is_pdf = false;  // of a device for ECGs, say
+  } cases[] = {{kOrdered, kOrdered, kComplete},        {kOrdered, kPrior, kComplete},
+               {kCancelled, kComplete, kComplete},     {kOrdered, kRead, kRead},
+               {kScheduled, kScheduled, kComplete},    {kStarted, kOrdered, kStarted},
+               {kOrdered, kComplete, kComplete, true}, {kScheduled, kRead, kRead, true}};
   AddPatient("P1", {{"INTERNALPATIENTID", 7}});
   int study = 1;
-  for (const auto& [order, images, merged] : cases) {
+  for (const auto& [order, images, merged, is_pdf] : cases) {
     for (const bool into_order : {true, false}) {
       SCOPED_TRACE(testing::Message() << order << " " << images << into_order);
       const DbValue planned = images == kOrdered ? DbValue("2020-02-14") : DbValue();
@@ -952,6 +954,12 @@ TEST_F(PatientMergeTest, AnOrderThatFindsItsImagesIsToBeRead) {
       AddStudy(study + 1, "P1",
                {{"STATUSORDER", images}, {"STUDYDATETIME", "2020-01-31"}, {"UTCOFFSET", 60}});
       AddImage(study + 1);
+      if (is_pdf) {
+        Execute(
+            "UPDATE SERIESOBJECTS SET SOPCLASSUID = '1.2.840.10008.5.1.4.1.1.104.1'"
+            " WHERE SERIESINSTANCEUID = '" +
+            Uid(study + 1) + ".1'");
+      }
       Execute("UPDATE GENERALSERIES SET SERIESDATETIME = '2020-01-31 10:00'");
       TMergeStudyOperationInfo merge;
       merge.OldStudyInstanceUID = Uid(study + into_order);
