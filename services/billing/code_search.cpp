@@ -93,7 +93,7 @@ TDiagCodeList Diagnoses(DbClient& db, const Sql& condition, const DiagnosisKind&
   if (!condition.empty()) {
     criteria.AddCriteria({"D.ISACTIVE = 'Y' AND D.INTERNALCODINGSYSTEMID = ?", kind.coding_system});
     if (kind.sex == "M" || kind.sex == "F" || kind.sex == "B") {
-      criteria.AddCriteria({"D.SEX IN (?, 'B')", kind.sex});
+      criteria.AddCriteria({"COALESCE(D.SEX, 'B') IN (?, 'B')", kind.sex});
     }
   }
   return ReadDiagnosisCodes(db, First(db, kDiagnoses, criteria.SQLSubCriteria(), order));

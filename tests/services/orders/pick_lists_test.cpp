@@ -180,9 +180,10 @@ TEST_F(PickListsTest, CodesAndStudyTypesAreFoundByTheirWords) {
                          {"DESCRIPTION", text},
                          {"ISACTIVE", active}});
   }
-  for (const auto& [code, text, sex] : {std::tuple{"J45", "Asthma", "B"},
-                                        {"N40", "Enlarged prostate", "M"},
-                                        {"O80", "Delivery of asthma patients", "F"}}) {
+  for (const auto& [code, text, sex] : {std::tuple{"J45", "Asthma", DbValue("B")},
+                                        {"N40", "Enlarged prostate", DbValue("M")},
+                                        {"O80", "Delivery of asthma patients", DbValue("F")},
+                                        {"R05", "Cough", DbValue()}}) {
     Insert("DIAGCODES", {{"DIAGCODEID", ++key},
                          {"DIAGCODENAME", code},
                          {"DESCRIPTION", text},
@@ -208,6 +209,7 @@ TEST_F(PickListsTest, CodesAndStudyTypesAreFoundByTheirWords) {
               ElementsAre("J45"));
   EXPECT_THAT(diagnoses(forms_.FindDiagCodesWithDiagCode("j4", "F", 1)), ElementsAre("J45"));
   EXPECT_THAT(diagnoses(forms_.FindDiagCodesWithDiagCode("N4", "F", 1)), IsEmpty());
+  EXPECT_THAT(diagnoses(forms_.FindDiagCodesWithDiagCode("R05", "F", 1)), ElementsAre("R05"));
   EXPECT_THAT(diagnoses(forms_.FindDiagCodesWithDiagCode("N4", "", 2)), IsEmpty());
   EXPECT_THAT(diagnoses(forms_.FindDiagCodesWithDiagCodeOrDesc({"", "asthma"}, "", 1)), IsEmpty());
 
