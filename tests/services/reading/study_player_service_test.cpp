@@ -171,7 +171,7 @@ TEST_F(StudyPlayerServiceTest, NamesakesAreToldApart) {
   players_.AssignStudiesToPlayer(sue, {Uid(1)}, "", "");
   AddReader("son", "Smith");
   Execute("UPDATE USERLIST SET NAMESUFFIX = 'Jr.' WHERE USERNAME = 'son'");
-  for (const char* const values : {"(2, 0, 'SMITH', 'x', NULL)", "(3, 0, 'SMITH', NULL, 'JR.')"}) {
+  for (const char* const values : {"(2, 0, 'SMITH', 'x', NULL)", "(3, 0, 'SMITH', NULL, 'JR')"}) {
     Execute(  // as from a device
         "INSERT INTO STUDYPLAYERLIST (INTERNALSTUDYID, PLAYERTYPE, LASTNAME, MIDDLENAME, "
         "NAMESUFFIX)"
