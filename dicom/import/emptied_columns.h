@@ -26,15 +26,22 @@ inline constexpr EmptiedColumn kEmptiedOfPatient[] = {
     {"ACCOUNTNUMBER", {0x0010, 0x0050}}, {"NOTES", {0x0010, 0x4000}},
     {"BIRTHDATE", {0x0010, 0x0030}},     {"SEX", {0x0010, 0x0040}}};
 
-inline constexpr EmptiedColumn kEmptiedOfStudy[] = {
-    {"STUDYDESCRIPTION", {0x0008, 0x1030}},  {"INSTITUTIONNAME", {0x0008, 0x0080}},
-    {"DEPARTMENTNAME", {0x0008, 0x1040}},    {"INTERNALDEPARTMENTID", {0x0008, 0x1040}},
-    {"STUDYID", {0x0020, 0x0010}},           {"REQPROCEDUREID", {0x0040, 0x1001}},
-    {"PATLOCDESC", {0x0038, 0x0300}},        {"PATLOCROOMDESC", {0x0038, 0x0400}},
-    {"SCHEDULEDEXAMROOM", {0x0032, 0x1020}}, {"COMMENTS", {0x0032, 0x4000}},
-    {"CLINICALNOTES", {0x0010, 0x21B0}},     {"SYMPTOM", {0x0032, 0x1030}},
-    {"SYMPTOM", {0x0040, 0x2001}},           {"SUSPECTEDDIAGNOSIS", {0x0032, 0x1030}},
-    {"SUSPECTEDDIAGNOSIS", {0x0040, 0x2001}}};
+inline constexpr EmptiedColumn kEmptiedOfStudy[] = {{"STUDYDESCRIPTION", {0x0008, 0x1030}},
+                                                    {"INSTITUTIONNAME", {0x0008, 0x0080}},
+                                                    {"DEPARTMENTNAME", {0x0008, 0x1040}},
+                                                    {"INTERNALDEPARTMENTID", {0x0008, 0x1040}},
+                                                    {"STUDYID", {0x0020, 0x0010}},
+                                                    {"REQPROCEDUREID", {0x0040, 0x1001}},
+                                                    {"PATLOCDESC", {0x0038, 0x0300}},
+                                                    {"PATLOCROOMDESC", {0x0038, 0x0400}},
+                                                    {"SCHEDULEDEXAMROOM", {0x0032, 0x1020}},
+                                                    {"COMMENTS", {0x0032, 0x4000}},
+                                                    {"CLINICALNOTES", {0x0010, 0x21B0}},
+                                                    {"SYMPTOM", {0x0032, 0x1030}},
+                                                    {"SYMPTOM", {0x0040, 0x2001}},
+                                                    {"SUSPECTEDDIAGNOSIS", {0x0032, 0x1030}},
+                                                    {"SUSPECTEDDIAGNOSIS", {0x0040, 0x2001}},
+                                                    {"ACCESSIONNUMBER", {0x0008, 0x0050}}};
 
 inline constexpr EmptiedColumn kEmptiedOfSeries[] = {{"SERIESDESCRIPTION", {0x0008, 0x103E}},
                                                      {"BODYPARTEXAMINED", {0x0018, 0x0015}},

@@ -127,16 +127,19 @@ TEST_F(ParentInfoTest, ObjectsForgetWhatUsersHaveEmptied) {
   image->PatientAttribute.PatientsPrimaryLanguage = "de";
   image->StudyAttribute.StudyDescription = "Left knee";
   image->StudyAttribute.StudyID = "S7";
+  image->StudyAttribute.AccessionNumber = "A7";
   image->SeriesAttribute.SeriesDescription = "Left knee";
   ProcessObject(*image);
   Execute("UPDATE PATIENTMODULE SET BIRTHDATE = NULL, LANGUAGE = NULL, SSN = NULL");
-  Execute("UPDATE PATIENTSTUDY SET STUDYDESCRIPTION = NULL, STUDYID = NULL");
+  Execute(
+      "UPDATE PATIENTSTUDY SET STUDYDESCRIPTION = NULL, STUDYID = NULL, ACCESSIONNUMBER = NULL");
   Execute("UPDATE GENERALSERIES SET SERIESDESCRIPTION = NULL");
   const auto object = Shown(1);
   EXPECT_EQ(object->PatientAttribute.PatientsBirthDate(), "");
   EXPECT_EQ(object->PatientAttribute.PatientsPrimaryLanguage(), "");
   EXPECT_EQ(object->PatientAttribute.GetTagStr(kOtherIDs), "-\\B7");
   EXPECT_EQ(object->StudyAttribute.StudyDescription() + object->StudyAttribute.StudyID(), "");
+  EXPECT_EQ(object->StudyAttribute.AccessionNumber(), "");
   EXPECT_EQ(object->SeriesAttribute.SeriesDescription(), "");
 }
 
