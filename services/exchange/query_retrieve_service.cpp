@@ -8,6 +8,7 @@
 #include "foundation/config/dicom_settings.h"
 #include "foundation/dates.h"
 #include "foundation/text.h"
+#include "host/exceptions.h"
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
 #include "services/base/rows.h"
@@ -98,6 +99,10 @@ class TQueryRetrieveService : public TZRSecureRemoteADODataModule, public IQuery
 
   TDBPostResultInfo AddAutoQuery(const TZRQueryInfo& QueryInfo) override {
     return WriteScope([&](TDBPostResultInfo&) {
+      if (!Value<int>(*this,
+                      {"SELECT 1 FROM SERVICELIST WHERE SERVICEID = ?", QueryInfo.ServiceID})) {
+        throw EZRParamInvalidException("There is no such station.");
+      }
       Execute(*this,
               {"INSERT INTO AUTOQUERYRETRIEVEQUEUE (SERVICEID, STARTTIME, ENDTIME)"
                " VALUES (?, ?, ?)",

@@ -48,6 +48,7 @@ std::string FindHolder(DbClient& db, const TMailboxInfo& mailbox, const IntArray
 // Callers may have the mailbox from a summary, which leaves its lists absent: then they stay as
 // they are.
 void SaveDetails(DbClient& db, const TMailboxInfo& mailbox) {
+  if (Trim(mailbox.MailboxName).empty()) throw ERecordRefused("The mailbox has no name.");
   // Others may be giving the same address to another mailbox at this moment, so all take turns.
   Value<int>(db, {"SELECT 1 FROM MAILBOX WHERE MAILBOXID = ? WITH LOCK", kReferralsMailbox});
   if (const std::string holder = FindHolder(db, mailbox, {}); !holder.empty())

@@ -733,6 +733,9 @@ TEST_F(SendingTest, FoundStudiesAreRequestedOnce) {
   query.EndTime = 45002;
   EXPECT_EQ(service.AddAutoQuery(query).Status, TDBResultStatus::dbrsSuccess);
   EXPECT_EQ(service.AddAutoQuery(query).Status, TDBResultStatus::dbrsKeyViolation);
+  TZRQueryInfo of_nobody = query;
+  of_nobody.ServiceID = 70;
+  EXPECT_NE(service.AddAutoQuery(of_nobody).ErrorMessage, "");
 
   TZRRetrieveInfoList found;
   for (const std::string& uid : std::vector<std::string>{"5.1", "5.1", "", std::string(65, '5')}) {

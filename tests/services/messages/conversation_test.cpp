@@ -875,6 +875,7 @@ TEST_F(ConversationTest, MailboxesExchangeTheirNamesAndKeepTheirMessages) {
                    " WHERE M.SUBJECT = 'to 7' AND T.MESSAGINGADDRESS = 'BOX 2'"),
             2);
   EXPECT_EQ(ann.Latest(kSent).LastUpdateTime, untouched.LastUpdateTime);
+  EXPECT_NE(messages.PostMailbox(Mailbox(-1, " ", ""), {}, saved, refused, keys).ErrorMessage, "");
 }
 
 TEST_F(ConversationTest, AMailboxCanBeChangedWhoseAddressSeveralPracticesRegistered) {
