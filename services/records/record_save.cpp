@@ -35,6 +35,17 @@ ShownForms series_forms{TSeriesRecord::Type, "InternalSeriesID", "SeriesTimeStam
 constexpr int kStat = 0;  // also for an unknown word: nobody overlooks the study then
 constexpr const char* kStudyGone = "The study has been deleted or merged.";
 
+// How far the reading of study F has come whose dictation or draft is moved to study S, for which
+// nobody has dictated or written anything yet.
+constexpr const char* kMovedReadingSql = R"(
+  SELECT F.STATUSORDER
+    FROM PATIENTSTUDY F JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = :STUDY
+   WHERE F.INTERNALSTUDYID = :FORMERSTUDY
+     AND F.STATUSORDER >= SYSTEM_SETTING('READ status value', 180)
+     AND F.STATUSORDER < SYSTEM_SETTING('SIGNED status value', 200)
+     AND S.STATUSORDER >= SYSTEM_SETTING('Study Complete Status', 120)
+     AND HOLDS_SIGNED(:SERIES) = FALSE AND NOT HAS_READING(S.INTERNALSTUDYID))";
+
 ColumnValues ColumnsOf(const StudyEditor& editor) {
   ColumnValues columns{{"CHANGEDBYSESSION", editor.session_guid}};
   if (!editor.user_name.empty()) columns.push_back({"LASTUPDATEUSER", editor.user_name});
@@ -500,6 +511,10 @@ std::string SaveSeriesRecord(DbClient& db, TSeriesRecord series, const StudyEdit
       return row.SeriesInstanceUID;
     }
     if (IsCorrection(series, *stored)) columns.push_back({"ISCORRECTED", "Y"});
+    const auto reading = Value<int>(db, kMovedReadingSql,
+                                    {{"STUDY", series.InternalStudyID},
+                                     {"FORMERSTUDY", stored->InternalStudyID},
+                                     {"SERIES", row.SeriesInstanceUID}});
     if (WithGroupedStudies(db, {stored->InternalStudyID}).IndexOf(series.InternalStudyID) < 0) {
       Call(db, "DELETE_HIDDEN_COPIES",
            {{"SERIESINSTANCEUID", row.SeriesInstanceUID}, {"USERNAME", editor.user_name}});
@@ -511,6 +526,11 @@ std::string SaveSeriesRecord(DbClient& db, TSeriesRecord series, const StudyEdit
           {"SELECT HOLDS_SIGNED(CAST(? AS VARCHAR(64))) FROM RDB$DATABASE", row.SeriesInstanceUID});
       Call(db, "REOPEN_WITHOUT_REPORT",
            {{"STUDY", stored->InternalStudyID}, {"WASSIGNED", was_signed}});
+      // Or nobody would type what was dictated for the wrong study.
+      if (reading) {
+        ChangeStudies(db, {series.InternalStudyID}, {"STATUSORDER", *reading}, editor,
+                      ChangeTo::AtLeastValue);
+      }
       Call(db, "COMPLETE_WITH_SERIES",
            {{"STUDY", series.InternalStudyID},
             {"FORMERSTUDY", stored->InternalStudyID},

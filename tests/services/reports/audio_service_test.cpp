@@ -1,6 +1,7 @@
 // What was dictated for a study, and what is attached to messages, as front ends play and show it.
 
 #include "contract/object_storage_service.h"
+#include "contract/patient_study_series_record_service.h"
 #include "contract/wadolibrary.h"
 #include "data/access/datasnap_connection.h"
 #include "dicom/documents/audio.h"
@@ -99,6 +100,38 @@ TEST_F(ReportTest, PlaysWhatWasDictated) {
   EXPECT_EQ(status(), 180);
   storage.DeleteObject("1.2.3.1.8.1", "");
   EXPECT_EQ(status(), 120);
+}
+
+// Typists look for exams that were read, and readers for those that weren't.
+TEST_F(ReportTest, AnExamIsAsFarAsTheOneWhoseDictationWasMeantForIt) {
+  std::string wrong = kStudy, right = "1.2.3.2";
+  Store(*CTImage{.PatientID = "P2",
+                 .PatientsName = "Berger^Berta",
+                 .StudyInstanceUID = right,
+                 .SeriesInstanceUID = right + ".1"}
+             .Make());
+  std::ofstream(folder_ / "note.wav", std::ios::binary)
+      << ToText(MakeWaveFile({{1, 8000, 8}, std::vector<std::byte>(4000)}));
+  Store(*Identify(DicomAUFromWAVFile(folder_ / "note.wav", "House", {}, false), "1.2.3.1.9.1"));
+  const auto set_status = [](const std::string& study, int status) {
+    Execute("UPDATE PATIENTSTUDY SET STATUSORDER = :STATUS WHERE STUDYINSTANCEUID = :STUDY",
+            {{"STATUS", status}, {"STUDY", study}});
+  };
+  const auto status = [](const std::string& study) {
+    return Number("SELECT STATUSORDER FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = '" + study + "'");
+  };
+  CoPatientStudySeriesRecordService records(admin_);
+  for (const auto& [former, present, expected] :
+       {std::tuple(180, 120, 180), {190, 120, 190}, {120, 120, 120}, {180, 30, 30}}) {
+    set_status(wrong, former);
+    set_status(right, present);
+    TSeriesRecord series = *records.GetSeriesRecordWithSeriesUID("1.2.3.1.9");
+    series.InternalStudyID = records.GetDetailedStudyRecordWithStudyUID(right)->InternalStudyID;
+    records.SaveAndReturnUpdatedSeriesRecord(series, 0, "");
+    EXPECT_EQ(status(right), expected) << former;
+    EXPECT_EQ(status(wrong), 120) << "to be read";
+    std::swap(wrong, right);
+  }
 }
 
 TEST_F(ReportTest, ShowsAttachmentsToThoseWhoSeeTheMessage) {
