@@ -337,6 +337,7 @@ std::string TakeAddendum(std::string& page) {
     if (start == page.npos) return PlainText(addendum);
     const std::size_t stop = page.find(end, start);
     const std::size_t length = stop == page.npos ? page.npos : stop + end.size() - start;
+    if (!addendum.empty()) addendum += "<br>";
     addendum += page.substr(start, length);
     page.erase(start, length);
     from = start;

@@ -191,11 +191,14 @@ TEST_F(PageTest, OfAPieceOfHtmlHasNoTags) {
 
 TEST_F(PageTest, HasAnAmendmentInLinesOfItsOwn) {
   const auto report =
-      WriteReport("1.2.3.1.8.1", "Old\r\n<Addendum Begin\r\nNew\r\nAddendum End>\r\nLast");
+      WriteReport("1.2.3.1.8.1",
+                  "Old\r\n<Addendum Begin\r\nNew\r\nAddendum End>\r\n\r\n<Addendum Begin\r\nNewer"
+                  "\r\nAddendum End>\r\nLast");
   report->SetTitle("ADDENDUM");
   Store(*report);
   EXPECT_THAT(PagesOf(Render(admin_, "1.2.3.1.8.1", 17)),
-              HasSubstr("\n<Addendum Begin\nNew\nAddendum End>\n"));
+              HasSubstr("\n<Addendum Begin\nNew\nAddendum End>\n"
+                        "<Addendum Begin\nNewer\nAddendum End>\n"));
 }
 
 TEST_F(PageTest, ShowsWhoHasAmendedIt) {
