@@ -668,7 +668,7 @@ class Office(unohelper.Base, XJob):
                         style.Size = Size(round(width * 2540), round(height * 2540))
             if extension == b"pdf" and "html" in map(kind_of, filter(None, (document, letterhead, body))):
                 keep_on_paper(page)
-            if extension in (b"txt", b"html"):  # these can't show what is struck out
+            if extension in (b"pdf", b"txt", b"html"):  # recipients read what is valid, not what is struck out
                 self.new("com.sun.star.frame.DispatchHelper").executeDispatch(
                     page.CurrentController.Frame, ".uno:AcceptAllTrackedChanges", "", 0, ())
             if "body" in options:

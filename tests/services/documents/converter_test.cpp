@@ -466,12 +466,13 @@ TEST(DocumentConverter, ReadsAndWritesTheUsualFormats) {
   EXPECT_THAT(ToText(document), HasSubstr("Größe"));
 }
 
-TEST(DocumentConverter, LeavesStruckOutWordsOutOfTextsThatCantShowIt) {
+TEST(DocumentConverter, LeavesOutWhatIsStruckOut) {
   const Binary report = ToBytes("{\\rtf1 There is {\\deleted no }{\\revised a }fracture.\\par}");
   for (const char* extension : {"txt", "html"}) {
     EXPECT_THAT(ToText(RunDocumentJob({.document = report, .extension = extension})),
                 HasSubstr("There is a fracture."));
   }
+  EXPECT_THAT(PagesOf(RunDocumentJob({.document = report})), HasSubstr("There is a fracture."));
 }
 
 TEST(DocumentConverter, ReadsTextInAnyEncoding) {
