@@ -475,6 +475,15 @@ TEST(DocumentConverter, LeavesOutWhatIsStruckOut) {
   EXPECT_THAT(PagesOf(RunDocumentJob({.document = report})), HasSubstr("There is a fracture."));
 }
 
+TEST(DocumentConverter, NamesPagesAfterNobodyWhoseLetterTheirTemplateWas) {
+  const Binary letter = ToBytes(
+      "{\\rtf1{\\info{\\title For John}{\\author Tom}}"
+      "{\\field{\\*\\fldinst TITLE}{\\fldrslt For John}} Dear Ann\\par}");
+  const Binary pages = RunDocumentJob({.document = letter});
+  EXPECT_THAT(Ask("pdfinfo", pages), AllOf(Not(HasSubstr("John")), Not(HasSubstr("Tom"))));
+  EXPECT_THAT(PagesOf(pages), HasSubstr("For John Dear Ann")) << "as the letter says";
+}
+
 TEST(DocumentConverter, ReadsTextInAnyEncoding) {
   using namespace std::string_view_literals;
   for (const std::string_view text :
