@@ -204,11 +204,10 @@ BEGIN
     GROUPNAME = VALUE_GROUP(COLUMNNAME);
     CHANGES = CHANGES || COLUMNNAME || '=COALESCE(N.' || COLUMNNAME || ',' ||
               CASE
-                -- "Mary Ann" isn't to become "Mary Ann Ann", nor "Van Dyke, Jan" "Van Dyke, Jan Van": another first name
-                -- has the middle one in it, and the last name may have any.
-                WHEN COLUMNNAME IN ('GIVENNAME', 'MIDDLENAME', 'NAMESUFFIX')
-                  THEN 'IIF(' ||
-                       IIF(COLUMNNAME = 'MIDDLENAME', 'UPPER(O.OWNGIVENNAME) <> UPPER(O.GIVENNAME) OR ', '') ||
+                -- The last name may have any part of the other one, and a middle name belongs to its first name:
+                -- "Mary Ann" isn't to become "Mary Ann Ann", nor "Van Dyke, Jan" "Van Dyke, Jan Van".
+                WHEN COLUMNNAME IN ('NAMEPREFIX', 'GIVENNAME', 'MIDDLENAME', 'NAMESUFFIX')
+                  THEN 'IIF(' || IIF(COLUMNNAME = 'MIDDLENAME', 'O.HASOTHERFIRSTNAME OR ', '') ||
                        'O.OWNFAMILYNAME CONTAINING '' '' || O.' || COLUMNNAME || ' || '' '',NULL,O.' || COLUMNNAME || ')'
                 WHEN GROUPNAME IS NOT NULL THEN 'IIF(O.' || GROUPNAME || ' IS NULL,O.' || COLUMNNAME || ',NULL)'
                 ELSE 'O.' || COLUMNNAME
@@ -216,7 +215,9 @@ BEGIN
   END
   EXECUTE STATEMENT (
     'MERGE INTO PATIENTMODULE N
-     USING (SELECT O.*, S.GIVENNAME AS OWNGIVENNAME, '' '' || S.FAMILYNAME || '' '' AS OWNFAMILYNAME,
+     USING (SELECT O.*, '' '' || S.FAMILYNAME || '' '' AS OWNFAMILYNAME,
+                   COALESCE(S.GIVENNAME COLLATE UNICODE_CI_AI <> O.GIVENNAME,
+                            '' '' || S.FAMILYNAME || '' '' CONTAINING '' '' || O.GIVENNAME || '' '') AS HASOTHERFIRSTNAME,
                    COALESCE(S.ADDRESS, S.CITY, S.ZIPCODE) AS HOME,
                    COALESCE(S.GUARFAMILYNAME, S.GUARGIVENNAME) AS GUARANTOR,
                    COALESCE(S.EMERGENCYCONTACT, S.EMERGENCYLASTNAME, S.EMERGENCYFIRSTNAME) AS CONTACT

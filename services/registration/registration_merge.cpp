@@ -46,16 +46,19 @@ Names TellingFields(std::string_view field) {
   return {field};
 }
 
-// Takes away what the form's name doesn't lack: another first name has the middle one in it, and
-// the last name may have any. "Mary Ann" isn't to become "Mary Ann Ann".
+// Takes away what the form's name doesn't lack: its last name may have any part, and a middle name
+// belongs to its first name. "Mary Ann" isn't to become "Mary Ann Ann".
 void RemoveKnownNames(const Patient& form, Patient& merged) {
-  const std::string first_name = Trim(form.FirstName);
-  if (!first_name.empty() && !SameText(first_name, merged.FirstName)) merged.MiddleName.clear();
   const std::string last_name = ZRUpperCase(" " + form.LastName + " ");
-  for (const auto name : {&Patient::FirstName, &Patient::MiddleName, &Patient::Suffix}) {
+  const std::string other_first_name = merged.FirstName;
+  for (const auto name :
+       {&Patient::Prefix, &Patient::FirstName, &Patient::MiddleName, &Patient::Suffix}) {
     const std::string word = ZRUpperCase(" " + merged.*name + " ");
     if (last_name.find(word) != std::string::npos) (merged.*name).clear();
   }
+  const std::string own_first_name = Trim(form.FirstName);
+  const std::string& first_name = own_first_name.empty() ? merged.FirstName : own_first_name;
+  if (CompareTextIgnoreAccents(first_name, other_first_name) != 0) merged.MiddleName.clear();
 }
 
 // Adds what the merge has brought to the notes that the form's patient had.

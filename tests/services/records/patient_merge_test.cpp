@@ -340,11 +340,13 @@ TEST_F(PatientMergeTest, ANameIsCompletedWithWhatItLacks) {
     std::string merged;
   } cases[] = {
       {{{"FAMILYNAME", "Jones"}, {"GIVENNAME", "MARY"}}, "Jones MARY Ann"},
+      {{{"FAMILYNAME", "Jones"}, {"GIVENNAME", "Máry"}}, "Jones Máry Ann"},
       {{{"FAMILYNAME", "Jones"}, {"GIVENNAME", "Mary Ann"}}, "Jones Mary Ann -"},
       {{{"FAMILYNAME", "Jones"}, {"GIVENNAME", "MARY A."}}, "Jones MARY A. -"},
       {{{"FAMILYNAME", "Jones"}, {"GIVENNAME", "Maryann"}}, "Jones Maryann -"},
       {{{"FAMILYNAME", "Ann Jones"}, {"GIVENNAME", "Mary"}}, "Ann Jones Mary -"},
       {{{"FAMILYNAME", "Mary Ann Jones"}}, "Mary Ann Jones - -"},
+      {{{"FAMILYNAME", "MARY JONES"}}, "MARY JONES - -"},
       {{{"FAMILYNAME", "Smith"}, {"GIVENNAME", "Mary"}}, "Smith Mary Ann"},  // married since
       {{{"FAMILYNAME", "Jones"}}, "Jones Mary Ann"},
       {{{"GIVENNAME", "Mary Ann"}}, "Jones Mary Ann -"},

@@ -664,7 +664,7 @@ TEST_F(RegistrationTest, AMergeKeepsWhatOnlyTheOtherRegistrationTold) {
 
   Execute("UPDATE PATIENTMODULE SET FAMILYNAME = 'Jones', GIVENNAME = 'Mary', MIDDLENAME = 'Ann'");
   newcomer.LastName = "Smith";
-  newcomer.FirstName = "Mary ";
+  newcomer.FirstName = "MÁRY ";
   ASSERT_EQ(
       desk_.MergePatientRegistrations("", "", -1, 8, newcomer, merged, coverages).ErrorMessage, "");
   EXPECT_EQ(merged.LastName + "^" + merged.MiddleName, "Smith^Ann") << "married since";
