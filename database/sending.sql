@@ -406,12 +406,28 @@ BEGIN
          AND FITS_RULE(COALESCE(NULLIF(S.SCHEDULEDBODYPARTEXAMINED, ''), G.BODYPARTEXAMINED), :BODYPART));
 END^
 
+-- Whether a station has got anything of a study, or waits for it.
+CREATE OR ALTER FUNCTION KNOWS_STUDY (SERVICENAME VARCHAR(72), STUDYINSTANCEUID VARCHAR(64))
+RETURNS BOOLEAN
+AS
+BEGIN
+  RETURN EXISTS(SELECT 1 FROM TRANSMITLOG
+                 WHERE STUDYINSTANCEUID = :STUDYINSTANCEUID AND SERVICENAME = :SERVICENAME)
+      OR EXISTS(SELECT 1 FROM SERVICELIST L
+                  JOIN PATIENTSTUDY S ON S.STUDYINSTANCEUID = :STUDYINSTANCEUID
+                 WHERE L.SERVICENAME = :SERVICENAME
+                   AND (UPPER(S.ORIGINALRECEIVEDAETITLE) = UPPER(L.AETITLE) OR
+                        EXISTS(SELECT 1 FROM TRANSMITSTUDYLIST Q
+                                WHERE Q.STUDYINSTANCEUID = S.STUDYINSTANCEUID
+                                  AND Q.SERVICEID = L.SERVICEID)));
+END^
+
 -- Where the rules send a study. An empty criterion holds for every study. A rule with hours holds for
 -- studies that begin to arrive within them, and for those to their last image; hours after midnight are
 -- those of the day before, and a day without times is a whole one. When it is sent is the other station's
 -- matter. A study that is still arriving has the status that it will have. One of a patient whose ID the
 -- station has made counts as one of its facility's patients. With LASTWAITING 0 it returns where the study
--- went before the images came that wait now.
+-- went before the images came that wait now. A rule for a status may hold only since then.
 CREATE OR ALTER PROCEDURE FIND_ROUTES (STUDYINSTANCEUID VARCHAR(64), LASTWAITING INTEGER = 2147483647)
 RETURNS (
   RULEID VARCHAR(64), DESTINATIONNAME VARCHAR(72), DESTINATIONTYPE INTEGER, USERNAME VARCHAR(64),
@@ -443,6 +459,8 @@ BEGIN
                       COALESCE(S.EXPECTEDSTATUSORDER, S.STATUSORDER), S.STATUSORDER))
         JOIN ROUTINGDESTINATIONMAP D ON D.RULEID = R.RULEID
        WHERE S.STUDYINSTANCEUID = :STUDYINSTANCEUID
+         AND (:LASTWAITING > 0 OR COALESCE(R.STATUSORDER, 0) <= 0 OR
+              KNOWS_STUDY(D.DESTINATIONNAME, S.STUDYINSTANCEUID))
          AND (NOT EXISTS(SELECT 1 FROM ROUTINGSCHEDULE H WHERE H.RULEID = R.RULEID) OR
               EXISTS(SELECT 1 FROM ROUTINGSCHEDULE H
                       WHERE H.RULEID = R.RULEID
@@ -452,6 +470,23 @@ BEGIN
                                 DATEADD(-1 DAY TO :ARRIVAL), :ARRIVAL))))
         INTO RULEID, DESTINATIONNAME, DESTINATIONTYPE, USERNAME, PRIORITY, ROUTEPRIOR
   DO SUSPEND;
+END^
+
+-- A study that gets a status for which there is a rule is routed once more, with the last of its objects.
+-- While it arrived, it counted as having its next status already.
+CREATE TRIGGER PATIENTSTUDY_ROUTE FOR PATIENTSTUDY AFTER UPDATE
+AS
+BEGIN
+  IF (NEW.STATUSORDER IS NOT DISTINCT FROM OLD.STATUSORDER OR
+      NEW.STATUSORDER IS NOT DISTINCT FROM OLD.EXPECTEDSTATUSORDER OR
+      RDB$GET_CONTEXT('USER_TRANSACTION', 'RENUMBERED') IS NOT NULL OR
+      NOT EXISTS(SELECT 1 FROM ROUTINGLIST WHERE STATUSORDER = NEW.STATUSORDER)) THEN EXIT;
+  INSERT INTO ROUTINGOBJECTQUEUE (SOPINSTANCEUID, STUDYINSTANCEUID)
+  SELECT FIRST 1 O.SOPINSTANCEUID, G.STUDYINSTANCEUID
+    FROM GENERALSERIES G
+    JOIN SERIESOBJECTS O ON O.SERIESINSTANCEUID = G.SERIESINSTANCEUID AND O.FILEEXISTS = 'Y'
+   WHERE G.INTERNALSTUDYID = NEW.INTERNALSTUDYID
+   ORDER BY O.LASTREVISEDDATE DESC;
 END^
 
 -- Whether the rules send a study to the station that calls itself so.

@@ -1080,6 +1080,33 @@ TEST_F(SendingTest, RulesForPartsOfTheBodySendTheWholeStudyOnce) {
   }
 }
 
+TEST_F(SendingTest, ARuleForAStatusSendsTheWholeStudyOnceItHasThat) {
+  Insert("ROUTINGLIST", {{"ROUTINGRULEID", 1}, {"RULEID", "R"}, {"STATUSORDER", 200}});
+  Insert("ROUTINGDESTINATIONMAP", {{"ROUTINGDESTINATIONID", 1},
+                                   {"RULEID", "R"},
+                                   {"DESTINATIONNAME", "Clinic"},
+                                   {"DESTINATIONTYPE", 0}});
+  const auto sent = [] {
+    RouteObjects(ServerConnection());
+    const int count = Number("SELECT COUNT(*) FROM TRANSMITLIST");
+    Execute("DELETE FROM TRANSMITLIST");
+    return count;
+  };
+  for (const auto& [status, expected] : {std::pair(120, 0), {180, 0}, {200, 2}}) {
+    Execute("UPDATE PATIENTSTUDY SET STATUSORDER = " + std::to_string(status));
+    EXPECT_EQ(sent(), expected) << status;
+  }
+  Insert("ROUTINGOBJECTQUEUE", {{"SOPINSTANCEUID", "1.1.2"}, {"STUDYINSTANCEUID", Uid(1)}});
+  EXPECT_EQ(sent(), 1) << "the station has the rest";
+  Execute("UPDATE STUDYSTATUSVALUES SET STATUSORDER = 205 WHERE STATUSORDER = 200");
+  EXPECT_EQ(sent(), 0) << "only the number is new";
+
+  Execute("DELETE FROM TRANSMITSTUDYLIST");
+  Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 180, ORIGINALRECEIVEDAETITLE = 'Clinic'");
+  Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 205");
+  EXPECT_EQ(sent(), 1) << "it has come from there";
+}
+
 TEST_F(SendingTest, AStationIsSentToWithinItsHoursUnlessItIsUrgent) {
   Execute("DELETE FROM TRANSMITSTUDYLIST");
   for (const int priority : {19, 20}) {
