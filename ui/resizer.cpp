@@ -3,6 +3,7 @@
 #include <QFormLayout>
 #include <QGridLayout>
 #include <QGuiApplication>
+#include <QHeaderView>
 #include <QScreen>
 #include <QScrollArea>
 #include <QSplitter>
@@ -128,11 +129,10 @@ std::vector<QWidget*> PartsWithFonts(const QWidget& widget) {
   return parts;
 }
 
-// Margins and spacings that nobody set come from the style, which has zoomed them by the density
-// that it knows.
-int Designed(int value, QStyle::PixelMetric metric, const QLayout& layout) {
-  const QWidget* parent = layout.parentWidget();
-  if (!parent || value != parent->style()->pixelMetric(metric, nullptr, parent)) return value;
+// Margins, spacings and widths of columns that nobody set come from the style, which has zoomed
+// them by the density that it knows.
+int Designed(int value, QStyle::PixelMetric metric, const QWidget* widget) {
+  if (!widget || value != widget->style()->pixelMetric(metric, nullptr, widget)) return value;
   return Nearest(value * kDesignDpi / QGuiApplication::primaryScreen()->logicalDotsPerInch());
 }
 
@@ -206,25 +206,37 @@ void TFormResizer::RecordContent(QWidget& parent, const LogicOverride& override_
     Control control{&widget, is_placed, frszFont | frszAllBounds, {}, MeasuresOf(widget)};
     if (override_logic) override_logic(widget, control.options, control.limits);
     if (control.options) controls_.push_back(control);
+    if (control.options & frszAllBounds) RecordHeaders(widget);
     for (QWidget* part : PartsWithFonts(widget))
       controls_.push_back({part, false, frszFont, {}, MeasuresOf(*part)});
     RecordContent(widget, override_logic);
   });
 }
 
+void TFormResizer::RecordHeaders(const QWidget& table) {
+  for (QHeaderView* header : table.findChildren<QHeaderView*>(Qt::FindDirectChildrenOnly)) {
+    const auto metric = header->orientation() == Qt::Horizontal
+                            ? QStyle::PM_HeaderDefaultSectionSizeHorizontal
+                            : QStyle::PM_HeaderDefaultSectionSizeVertical;
+    const int given = header->defaultSectionSize();
+    headers_.push_back({header, given, Designed(given, metric, header)});
+  }
+}
+
 void TFormResizer::RecordLayout(QLayout& layout) {
   if (!layout.inherits("QBoxLayout") && !layout.inherits("QGridLayout") &&
       !layout.inherits("QFormLayout"))
     return;  // those of main windows and the like
+  const QWidget* const widget = layout.parentWidget();
   const QMargins margins = layout.contentsMargins();
   const QSize spacing = SpacingOf(layout);
   layouts_.push_back({&layout,
-                      {Designed(margins.left(), QStyle::PM_LayoutLeftMargin, layout),
-                       Designed(margins.top(), QStyle::PM_LayoutTopMargin, layout),
-                       Designed(margins.right(), QStyle::PM_LayoutRightMargin, layout),
-                       Designed(margins.bottom(), QStyle::PM_LayoutBottomMargin, layout)},
-                      {Designed(spacing.width(), QStyle::PM_LayoutHorizontalSpacing, layout),
-                       Designed(spacing.height(), QStyle::PM_LayoutVerticalSpacing, layout)},
+                      {Designed(margins.left(), QStyle::PM_LayoutLeftMargin, widget),
+                       Designed(margins.top(), QStyle::PM_LayoutTopMargin, widget),
+                       Designed(margins.right(), QStyle::PM_LayoutRightMargin, widget),
+                       Designed(margins.bottom(), QStyle::PM_LayoutBottomMargin, widget)},
+                      {Designed(spacing.width(), QStyle::PM_LayoutHorizontalSpacing, widget),
+                       Designed(spacing.height(), QStyle::PM_LayoutVerticalSpacing, widget)},
                       GapsOf(layout),
                       {},
                       {}});
@@ -263,11 +275,13 @@ void TFormResizer::ResizeAll(double ZoomFactor) {
 }
 
 void TFormResizer::ResizeContent(double ZoomFactor) {
+  const double change = ZoomFactor / zoom_factor_;
   zoom_factor_ = ZoomFactor;
   ResizeFont({&owner_, false, frszFont, {}, designed_});
   InheritFonts(owner_);
   for (const Layout& layout : layouts_) Resize(layout);
   for (const Control& control : controls_) Resize(control);
+  for (Header& header : headers_) Resize(header, change);
   ResizeButtonsOfToolBars(owner_, ZoomFactor);
 }
 
@@ -291,6 +305,21 @@ void TFormResizer::Resize(const Layout& layout) const {
       grid->setRowMinimumHeight(static_cast<int>(i), zoomed(layout.rows[i]));
   }
   layout.layout->invalidate();
+}
+
+// Columns and rows go on from the size that their user has given them.
+void TFormResizer::Resize(Header& recorded, double change) const {
+  if (!recorded.header) return;
+  QHeaderView& header = *recorded.header;
+  const auto zoomed = [&](int size) {
+    return Nearest((size == recorded.given ? recorded.designed : size) * change);
+  };
+  std::vector<int> sizes;
+  for (int i = 0; i < header.count(); ++i) sizes.push_back(header.sectionSize(i));
+  header.setDefaultSectionSize(zoomed(header.defaultSectionSize()));  // and that of all there are
+  for (int i = 0; i < header.count(); ++i)
+    if (sizes[i]) header.resizeSection(i, zoomed(sizes[i]));
+  recorded.given = recorded.designed;
 }
 
 void TFormResizer::Resize(const Control& control) const {

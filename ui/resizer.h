@@ -7,6 +7,7 @@
 #include <utility>
 #include <vector>
 
+class QHeaderView;
 class QLayout;
 class QSpacerItem;
 class QWidget;
@@ -102,12 +103,18 @@ class TFormResizer {
     std::vector<std::pair<QSpacerItem*, QSize>> gaps;
     std::vector<int> columns, rows;  // the least widths and heights of a grid's
   };
+  struct Header {  // of a table
+    QPointer<QHeaderView> header;
+    int given, designed;  // of columns or rows whose size nobody has set yet
+  };
 
   void RecordContent(QWidget& parent, const LogicOverride& override_logic);
+  void RecordHeaders(const QWidget& table);
   void RecordLayout(QLayout& layout);
   void ResizeContent(double ZoomFactor);
   void Resize(const Control& control) const;
   void Resize(const Layout& layout) const;
+  void Resize(Header& header, double change) const;
   void ResizeFont(const Control& control) const;
   void ResizeForm();
 
@@ -118,6 +125,7 @@ class TFormResizer {
   QSize enlarged_size_;
   std::vector<Control> controls_;
   std::vector<Layout> layouts_;
+  std::vector<Header> headers_;
   double zoom_factor_ = 1;
 };
 

@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 
 #include <QGridLayout>
+#include <QHeaderView>
+#include <QTableWidget>
 #include <QVBoxLayout>
 #include <QWidget>
 #include <array>
@@ -95,4 +97,26 @@ TEST(Resizer, ZoomsTheGapsOfLayouts) {
   };
   EXPECT_EQ(gaps(2), (std::array{80, 100, 20}));
   EXPECT_EQ(gaps(1), (std::array{40, 50, 10}));
+}
+
+TEST(Resizer, ZoomsTheColumnsAndRowsOfTables) {
+  QWidget form;
+  QTableWidget table(2, 3, &form);
+  table.setColumnWidth(1, 75);
+  table.setColumnHidden(2, true);
+  const int width = table.columnWidth(0), height = table.rowHeight(0);
+
+  TFormResizer resizer(form);
+  resizer.InitializeForm();
+  resizer.ResizeAll(2);
+  EXPECT_EQ(table.columnWidth(0), 2 * width);
+  EXPECT_EQ(table.columnWidth(1), 150);
+  EXPECT_EQ(table.rowHeight(1), 2 * height);
+  EXPECT_TRUE(table.isColumnHidden(2));
+  table.setColumnWidth(1, 200);  // by its user
+  table.insertRow(2);
+  EXPECT_EQ(table.rowHeight(2), 2 * height);
+  resizer.ResizeAll(1);
+  EXPECT_EQ(table.columnWidth(0), width);
+  EXPECT_EQ(table.columnWidth(1), 100);
 }
