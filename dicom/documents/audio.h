@@ -55,7 +55,8 @@ class VEXDRA_EXPORTED TZRWaveformAttribute : public TDicomInfo {
   std::unique_ptr<TZRChannelDefinitionAttribute> GetChannelDefinition(int index) const;
 
   // Takes the sound of a WAV file with 8 or 16 bits a sample. Throws EZRWaveFormReadException,
-  // which names the file, and leaves the object as it was.
+  // which names the file, and leaves the object as it was. The station keeps the sound that it has
+  // of an object unless the new one was created later: call SetNewCreationDateTime, too.
   void SetAudioFile(const std::filesystem::path& file);
   // As a WAV file; empty without sound.
   std::vector<std::byte> ToWaveFile() const;
@@ -80,7 +81,9 @@ class VEXDRA_EXPORTED TZRDicomAU : public TZRDicomObject {
 // A new object without a sound yet.
 VEXDRA_EXPORTED std::shared_ptr<TZRDicomAU> CreateNewAU(const NewDocument& document);
 
-// A new object with the sound of a WAV file. Throws EZRWaveFormReadException.
+// A new object with the sound of a WAV file. Throws EZRWaveFormReadException. Whoever goes on with
+// a dictation best makes another one: if two readers go on with the same object, the sound that is
+// saved last replaces the other's.
 VEXDRA_EXPORTED std::shared_ptr<TZRDicomAU> DicomAUFromWAVFile(const std::filesystem::path& file,
                                                                const std::string& title,
                                                                const NewDocument& document,
