@@ -3,6 +3,7 @@
 #include "contract/object_storage_service.h"
 #include "contract/patient_study_series_record_service.h"
 #include "contract/wadolibrary.h"
+#include "contract/worklist.h"
 #include "data/access/datasnap_connection.h"
 #include "dicom/documents/audio.h"
 #include "foundation/wave_file.h"
@@ -27,6 +28,14 @@ TEST_F(ReportTest, PlaysWhatWasDictated) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM NEWDICTATIONS WHERE SOPINSTANCEUID = '1.2.3.1.8.1'"), 1)
       << "to be typed";
   EXPECT_EQ(Number("SELECT COUNT(*) FROM NEWDICTATIONS"), 1);
+  EXPECT_EQ(CoStudyQueryService(admin_).GetStudy("P1", kStudy).NumDictations, 1);
+  TStudySearchRequest search;
+  search.NumberOfRecords = 10;
+  const auto studies = CoPatientAndStudyQueryService(admin_)
+                           .GetStudiesForUserMatchingCriteria(search)
+                           .StudySourceInfoList;
+  ASSERT_EQ(studies.size(), 1u);
+  EXPECT_EQ(studies[0].NumDictations, 1) << "typists have nothing to do with the note";
 
   // A dictation system takes it from its list, which leaves the sound.
   RemoteProviders lists(admin_, "DictationProviderService");
