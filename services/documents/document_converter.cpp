@@ -56,7 +56,7 @@ bool TZRDocumentConverter::CheckIfBookMarkExist(const std::string& bookmark) con
 
 void TZRDocumentConverter::WriteToBookmarkForDocumentStream(const std::string& bookmark,
                                                             const std::string& text) {
-  job_.texts.push_back({{bookmark}, text});
+  if (!text.empty()) job_.texts.push_back({{bookmark}, text});
 }
 
 void TZRDocumentConverter::WriteImageToDocumentStream(const Binary& image,

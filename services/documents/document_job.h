@@ -37,7 +37,8 @@ struct DocumentJob {
   int user_id = 0;  // for whom: users wait for their turn, whatever others have given to do
   Binary document = {};
   Binary letterhead = {};  // the document goes to its bookmark "Body", and both are filled
-  // Each text goes to the first of its bookmarks that exists; an empty one nowhere.
+  // Each text goes to the first of its bookmarks that exists. For an empty one, what they say goes:
+  // the document may have been a letter about somebody else before it became a template.
   std::vector<std::pair<std::vector<std::string>, std::string>> texts = {};
   std::vector<std::pair<std::string, Binary>> images = {};
   // What a bookmark's text says once, in other words.

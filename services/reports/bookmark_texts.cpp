@@ -1,7 +1,5 @@
 #include "services/reports/bookmark_texts.h"
 
-#include <algorithm>
-
 namespace station {
 namespace {
 
@@ -31,8 +29,9 @@ decltype(DocumentJob::texts) BookmarkTexts(const TReportBookmarkInfo& info) {
                      link.ProcedureEducationResourceURL});
   }
   const auto& physicians = info.ConsultingPhysicianList;
-  for (std::size_t i = 0; i < std::min(physicians.size(), kConsultingPhysicians); ++i) {
-    AddTexts(texts, TConsultingPhysician::Type, physicians[i],
+  for (std::size_t i = 0; i < kConsultingPhysicians; ++i) {
+    AddTexts(texts, TConsultingPhysician::Type,
+             i < physicians.size() ? physicians[i] : TConsultingPhysician(),
              "ConsultingPhysician" + std::to_string(i + 1));
   }
   return texts;

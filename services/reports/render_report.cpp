@@ -235,7 +235,7 @@ class Renderer {
       job = {.document = ReadTemplate(letterhead),
              .texts = wanted_.bookmark_texts(report_.GetTitle()),
              .body = body};
-      job.texts.push_back({{"Addendum", "Body"}, addendum});
+      if (!addendum.empty()) job.texts.push_back({{"Addendum", "Body"}, addendum});
     }
     Sign(job);
     return Convert(std::move(job));

@@ -475,6 +475,16 @@ TEST(DocumentConverter, LeavesOutWhatIsStruckOut) {
   EXPECT_THAT(PagesOf(RunDocumentJob({.document = report})), HasSubstr("There is a fracture."));
 }
 
+TEST(DocumentConverter, KeepsNothingOfSomebodyElseWhoseLetterHasBecomeATemplate) {
+  const Binary letter =
+      RunDocumentJob({.document = MakeTemplate("For {Name}, allergies: {Allergies}, see {Place}"),
+                      .texts = {{{"Name"}, "Ann"}, {{"Allergies"}, "iodine"}, {{"Place"}, "Bonn"}},
+                      .extension = "docx"});
+  EXPECT_THAT(PagesOf(RunDocumentJob(
+                  {.document = letter, .texts = {{{"Allergies"}, ""}, {{"Name"}, "Bob"}}})),
+              HasSubstr("For Bob, allergies: , see Bonn"));
+}
+
 TEST(DocumentConverter, NamesPagesAfterNobodyWhoseLetterTheirTemplateWas) {
   const Binary letter = ToBytes(
       "{\\rtf1{\\info{\\title For John}{\\author Tom}}"
