@@ -50,6 +50,7 @@ class RowSearch {
     FindInstance();
     if (!found_.refusal.empty()) return std::move(found_);
     came_as_ = arrival_.Patient();
+    came_under_ = object_.StudyAttribute.StudyInstanceUID();
     if (!found_.instance) FindParents();
     TakeUIDs();
     if (!arrival_.options.skip_parent_info) FindOwner();
@@ -73,6 +74,7 @@ class RowSearch {
   void RememberStudyUID(const std::string& uid);
   void SettleSeries();
   std::optional<DbRow> StudyOfImages(const std::optional<DbRow>& own_study) const;
+  std::optional<DbRow> StudyPartedFromOthers() const;
   void FollowImages(DbRow study);
   std::vector<std::string> SubstituteSeriesUIDs(const std::optional<DbRow>& own_study) const;
   bool WasTakenFromOwnStudy(const DbRow& series) const;
@@ -100,6 +102,7 @@ class RowSearch {
 
   FoundRows found_;
   PatientIdentity came_as_;  // before the patient of a merged or corrected study is put in
+  std::string came_under_;   // the study's UID, before that one's
   bool names_study_ = true;
   bool was_exam_known_ = false;  // before its study was looked for
 };
@@ -296,8 +299,15 @@ void RowSearch::FindParents() {
   }
   found_.series = FindSeries(connection_, series_uid());
   if (auto study = StudyOfImages(found_.study)) return FollowImages(std::move(*study));
-  if (found_.series && (!found_.study || found_.study->AsInteger("INTERNALSTUDYID") !=
-                                             found_.series->AsInteger("INTERNALSTUDYID"))) {
+  if (found_.series && found_.study &&
+      found_.series->AsInteger("INTERNALSTUDYID") == found_.study->AsInteger("INTERNALSTUDYID")) {
+    return;
+  }
+  if (auto parted = StudyPartedFromOthers()) {
+    found_.study = std::move(parted);
+    found_.is_study_given = true;
+    found_.conflict.reset();
+  } else if (found_.series) {
     SettleSeries();
   }
 }
@@ -405,6 +415,30 @@ std::optional<DbRow> RowSearch::StudyOfImages(const std::optional<DbRow>& own_st
     study = std::move(there);
   }
   return study;
+}
+
+// Where exams of two patients were merged by mistake, users move the series of one of them to a
+// study of that patient. What else the device sends for the patient belongs there, too, though the
+// merge has made its UID the other one's.
+std::optional<DbRow> RowSearch::StudyPartedFromOthers() const {
+  if (!found_.study || came_as_ == PatientIdentity{found_.study->AsString("PATIENTID"),
+                                                   found_.study->AsString("ISSUEROFPATIENTID")}) {
+    return std::nullopt;
+  }
+  DbStatement parted(connection_,
+                     "SELECT MAX(S.INTERNALSTUDYID) FROM PATIENTMODULE P"
+                     " JOIN PATIENTSTUDY S ON S.INTERNALPATIENTID = P.INTERNALPATIENTID"
+                     " JOIN GENERALSERIES G ON G.INTERNALSTUDYID = S.INTERNALSTUDYID"
+                     " WHERE P.PATIENTID = :PATIENTID AND P.ISSUEROFPATIENTID = :ISSUER"
+                     " AND G.FIRSTSTUDYINSTANCEUID = :UID"
+                     " AND S.INTERNALSTUDYID = COALESCE(:PLACE, S.INTERNALSTUDYID)");
+  parted.Open({{"PATIENTID", came_as_.PatientID},
+               {"ISSUER", came_as_.IssuerOfPatientID},
+               {"UID", came_under_},
+               {"PLACE",
+                found_.series ? DbValue(found_.series->AsInteger("INTERNALSTUDYID")) : DbValue()}});
+  if (!parted.Fetch() || parted[0].IsNull()) return std::nullopt;
+  return FindStudy(connection_, parted[0].AsInteger());
 }
 
 // Else the object would bring back the former study after that was deleted. Its series may have
