@@ -127,6 +127,8 @@ TEST_F(StudySchemaTest, ImagesComeBeforeWhatElseAStudyHas) {
         fmt::format("INSERT INTO GENERALSERIES (SERIESINSTANCEUID, STUDYINSTANCEUID, MODALITY)"
                     " VALUES ('1.2.1.{}', '1.2.1', '{}')",
                     modality, modality));
+    AddObject(connection_, fmt::format("1.2.1.{}.1", modality), fmt::format("1.2.1.{}", modality),
+              "1.2.840.10008.5.1.4.1.1.2");
   }
   EXPECT_EQ(Row("SELECT MODALITY1, MODALITY2, MODALITY3, MODALITY8 FROM WORKLISTDISPLAY"),
             "CT XA AU PR");

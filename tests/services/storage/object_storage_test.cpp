@@ -701,6 +701,7 @@ TEST_F(ObjectStorageTest, ReportsReachTheStudiesOfTheirGroupAndGoTogether) {
   const std::string uid = report->SeriesObjectAttribute.SOPInstanceUID();
   EXPECT_TRUE(storage_.DeleteSRObject(uid, ""));
   EXPECT_EQ(reports(), 0);
+  EXPECT_EQ(Stored("SELECT DISTINCT MODALITIES FROM WORKLISTDISPLAY"), "CT");
 }
 
 // Else it would go round for ever between stations that send on what they get.
