@@ -308,6 +308,8 @@ class TSignReportService : public TZRSecureRemoteDataModule, public ISignReportS
             "Signing for the study's physician needs the right CANSIGNANYREPORT");
       }
     }
+    // A study may be assigned to somebody in training, whose reports a physician signs.
+    if (!HasRight(kMaySign)) throw EZRRemoteException("Reports are signed by physicians.");
   }
 
   // Users and the worker change it at the same time. Returns the number of rows.

@@ -72,6 +72,13 @@ TEST_F(ReportRightsTest, AreSignedAndDeletedByWhoMay) {
     EXPECT_THROW(Schedule("Clerk", sign), EROException) << sign;
   }
   EXPECT_THROW(Schedule("Typist", true), EROException) << "it would be House's signature";
+  Execute(
+      "UPDATE STUDYPLAYERLIST SET USERID = (SELECT USERID FROM USERLIST WHERE USERNAME ="
+      " 'Typist'), LASTNAME = 'Typist'");
+  EXPECT_THROW(Schedule("Typist", true), EROException) << "who is no physician";
+  Execute(
+      "UPDATE STUDYPLAYERLIST SET USERID = (SELECT USERID FROM USERLIST WHERE USERNAME ="
+      " 'House'), LASTNAME = 'House'");
 
   EXPECT_TRUE(Schedule("Wilson", true));
   EXPECT_THROW(CoSignReportService(LogIn("Wilson")).SetDeletePending(kDraft), EROException);
