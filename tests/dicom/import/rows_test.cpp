@@ -126,6 +126,30 @@ TEST_F(ImportRowsTest, TheNewerOneWinsAndTheOtherFillsTheGaps) {
   EXPECT_EQ(unwelcome->PatientAttribute.PatientsName(), "SCHMIDT^ANNA^MARIA");
 }
 
+TEST_F(ImportRowsTest, ANameIsNotMadeOfTwo) {
+  auto first = MakeObject(1);
+  first->PatientAttribute.PatientsName = "JONES^MARY ANN";
+  Import(*first);
+  const struct {
+    const char* arrives;
+    bool is_newer;
+    const char* stored;
+  } cases[] = {{"JONES^MARY^ANN", false, "JONES^MARY ANN"},
+               {"JONES^MARY^ANN", true, "JONES^MARY^ANN"},
+               {"JONES^MARY ANN", true, "JONES^MARY ANN"}};
+  int number = 1;
+  for (const auto& [arrives, is_newer, stored] : cases) {
+    SCOPED_TRACE(arrives);
+    auto object = is_newer ? MakeNewerObject(++number) : MakeObject(++number);
+    object->PatientAttribute.PatientsName = arrives;
+    Import(*object);
+    EXPECT_EQ(Rows("SELECT FAMILYNAME || '^' || GIVENNAME || COALESCE('^' || MIDDLENAME, '')"
+                   " FROM PATIENTMODULE"),
+              stored);
+    EXPECT_EQ(object->PatientAttribute.PatientsName(), stored);
+  }
+}
+
 TEST_F(ImportRowsTest, AnAddressIsNotMadeOfTwo) {
   auto first = MakeObject(1);
   first->PatientAttribute.PatientsAddress = "Ring 1^Wien^^1010";
