@@ -1092,6 +1092,12 @@ TEST_F(SendingTest, ARuleForAStatusSendsTheWholeStudyOnceItHasThat) {
     Execute("DELETE FROM TRANSMITLIST");
     return count;
   };
+  for (const auto& [draft, table] : {std::pair("1.1.3", "SROBJECTS"), {"1.1.4", "PDFOBJECTS"}}) {
+    Insert("SERIESOBJECTS",
+           {{"SOPINSTANCEUID", draft}, {"SERIESINSTANCEUID", "1.1"}, {"FILEEXISTS", "Y"}});
+    Insert(table, {{"SOPINSTANCEUID", draft}, {"TITLE", "PRELIMINARY"}});
+  }
+  Execute("UPDATE SROBJECTS SET COMPLETED = 'N'");
   for (const auto& [status, expected] : {std::pair(120, 0), {180, 0}, {200, 2}}) {
     Execute("UPDATE PATIENTSTUDY SET STATUSORDER = " + std::to_string(status));
     EXPECT_EQ(sent(), expected) << status;
