@@ -163,6 +163,13 @@ std::vector<std::pair<QSpacerItem*, QSize>> GapsOf(const QLayout& layout) {
   return gaps;
 }
 
+// Of a new column or row, then of those that are there; 0 of hidden ones.
+std::vector<int> SectionSizes(const QHeaderView& header) {
+  std::vector<int> sizes{header.defaultSectionSize()};
+  for (int i = 0; i < header.count(); ++i) sizes.push_back(header.sectionSize(i));
+  return sizes;
+}
+
 // Users bring others there while the form is open.
 void ResizeButtonsOfToolBars(const QWidget& form, double factor) {
   for (const QToolBar* bar : form.findChildren<QToolBar*>(Qt::FindDirectChildrenOnly)) {
@@ -218,8 +225,8 @@ void TFormResizer::RecordHeaders(const QWidget& table) {
     const auto metric = header->orientation() == Qt::Horizontal
                             ? QStyle::PM_HeaderDefaultSectionSizeHorizontal
                             : QStyle::PM_HeaderDefaultSectionSizeVertical;
-    const int given = header->defaultSectionSize();
-    headers_.push_back({header, given, Designed(given, metric, header)});
+    headers_.push_back(
+        {header, Designed(header->defaultSectionSize(), metric, header), SectionSizes(*header)});
   }
 }
 
@@ -256,6 +263,7 @@ void TFormResizer::ResizeAll(double ZoomFactor) {
   const bool was_locked = owner_.testAttribute(Qt::WA_ForceUpdatesDisabled);
   owner_.setUpdatesEnabled(false);
   const bool resizes_form = ResizeOwner && owner_.isWindow();
+  const double change = ZoomFactor / zoom_factor_;
   if (resizes_form && !owner_.isVisible() && !owner_.testAttribute(Qt::WA_Resized)) {
     // Nobody gave it a size, so it takes what its content asks for at 96 DPI, by which the style
     // has to measure, too.
@@ -269,19 +277,18 @@ void TFormResizer::ResizeAll(double ZoomFactor) {
   }
   KeepFormSize(owner_.normalGeometry().size());
   ResizeContent(ZoomFactor);
+  for (Header& header : headers_) Resize(header, change);
   if (resizes_form) ResizeForm();
   if (!owner_.isWindow()) form_size_ = {};  // the form around it sees to its size
   owner_.setUpdatesEnabled(!was_locked);
 }
 
 void TFormResizer::ResizeContent(double ZoomFactor) {
-  const double change = ZoomFactor / zoom_factor_;
   zoom_factor_ = ZoomFactor;
   ResizeFont({&owner_, false, frszFont, {}, designed_});
   InheritFonts(owner_);
   for (const Layout& layout : layouts_) Resize(layout);
   for (const Control& control : controls_) Resize(control);
-  for (Header& header : headers_) Resize(header, change);
   ResizeButtonsOfToolBars(owner_, ZoomFactor);
 }
 
@@ -307,19 +314,21 @@ void TFormResizer::Resize(const Layout& layout) const {
   layout.layout->invalidate();
 }
 
-// Columns and rows go on from the size that their user has given them.
+// Columns and rows go on from the size that their user has given them. What differs from the
+// author's the first time comes from the form's storage, and is for this monitor.
 void TFormResizer::Resize(Header& recorded, double change) const {
   if (!recorded.header) return;
   QHeaderView& header = *recorded.header;
-  const auto zoomed = [&](int size) {
-    return Nearest((size == recorded.given ? recorded.designed : size) * change);
+  const std::vector<int> present = SectionSizes(header), designed = std::move(recorded.sizes);
+  recorded.sizes.clear();
+  const auto zoomed = [&](std::size_t i) {
+    if (i < designed.size() && present[i] != designed[i]) return present[i];
+    const bool is_new = !designed.empty() && present[i] == designed[0];
+    return Nearest((is_new ? recorded.designed : present[i]) * change);
   };
-  std::vector<int> sizes;
-  for (int i = 0; i < header.count(); ++i) sizes.push_back(header.sectionSize(i));
-  header.setDefaultSectionSize(zoomed(header.defaultSectionSize()));  // and that of all there are
-  for (int i = 0; i < header.count(); ++i)
-    if (sizes[i]) header.resizeSection(i, zoomed(sizes[i]));
-  recorded.given = recorded.designed;
+  header.setDefaultSectionSize(zoomed(0));  // and that of all there are
+  for (std::size_t i = 1; i < present.size(); ++i)
+    if (present[i]) header.resizeSection(static_cast<int>(i) - 1, zoomed(i));
 }
 
 void TFormResizer::Resize(const Control& control) const {

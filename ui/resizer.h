@@ -105,7 +105,9 @@ class TFormResizer {
   };
   struct Header {  // of a table
     QPointer<QHeaderView> header;
-    int given, designed;  // of columns or rows whose size nobody has set yet
+    int designed;  // for 96 DPI, of a new column or row
+    // As the author of the form has left them: of a new one, then of those that are there.
+    std::vector<int> sizes;
   };
 
   void RecordContent(QWidget& parent, const LogicOverride& override_logic);

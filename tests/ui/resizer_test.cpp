@@ -101,14 +101,16 @@ TEST(Resizer, ZoomsTheGapsOfLayouts) {
 
 TEST(Resizer, ZoomsTheColumnsAndRowsOfTables) {
   QWidget form;
-  QTableWidget table(2, 3, &form);
+  QTableWidget table(2, 4, &form);
   table.setColumnWidth(1, 75);
   table.setColumnHidden(2, true);
   const int width = table.columnWidth(0), height = table.rowHeight(0);
 
   TFormResizer resizer(form);
   resizer.InitializeForm();
+  table.setColumnWidth(3, 170);  // as it was when the form was closed on this monitor
   resizer.ResizeAll(2);
+  EXPECT_EQ(table.columnWidth(3), 170);
   EXPECT_EQ(table.columnWidth(0), 2 * width);
   EXPECT_EQ(table.columnWidth(1), 150);
   EXPECT_EQ(table.rowHeight(1), 2 * height);
@@ -119,4 +121,5 @@ TEST(Resizer, ZoomsTheColumnsAndRowsOfTables) {
   resizer.ResizeAll(1);
   EXPECT_EQ(table.columnWidth(0), width);
   EXPECT_EQ(table.columnWidth(1), 100);
+  EXPECT_EQ(table.columnWidth(3), 85);
 }
