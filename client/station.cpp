@@ -64,16 +64,22 @@ void Station::FreeMemory(std::int64_t address) const {
 }
 
 Guid LogIn(const Station& station, const std::string& user, const std::string& password) {
-  bool existing, locked_out, deactivated, expired;
+  bool has_expired;
+  return LogIn(station, user, password, has_expired);
+}
+
+Guid LogIn(const Station& station, const std::string& user, const std::string& password,
+           bool& has_expired) {
+  bool existing, locked_out, deactivated;
   const std::string session =
       CoLogin(station.Connect())
           .Login(user, password, /*KickOffExisting=*/true, existing, locked_out,
-                 /*ClientMachineName=*/"", deactivated, expired);
+                 /*ClientMachineName=*/"", deactivated, has_expired);
   if (session.empty()) {
     throw EStationError(existing      ? "The user is logged in already"
                         : locked_out  ? "The account is locked"
                         : deactivated ? "The account is deactivated"
-                        : expired     ? "The password is wrong or has expired"
+                        : has_expired ? "The password is wrong or has expired"
                                       : "Wrong user name or password");
   }
   return Guid::FromText(session).value();

@@ -52,5 +52,9 @@ class VEXDRA_EXPORTED Station {
 // Returns a new session. The user's other sessions end, unless the role allows several.
 VEXDRA_EXPORTED Guid LogIn(const Station& station, const std::string& user,
                            const std::string& password);
+// The same for users who keep their passwords themselves. One that has expired still opens a
+// session, in which the user has to choose a new one: the station locks the account later.
+VEXDRA_EXPORTED Guid LogIn(const Station& station, const std::string& user,
+                           const std::string& password, bool& has_expired);
 
 }  // namespace station

@@ -24,6 +24,7 @@
 #include "contract/imagesource.h"
 #include "contract/login.h"
 #include "contract/object_storage_service.h"
+#include "contract/user_info_service.h"
 #include "contract/wadolibrary.h"
 #include "contract/worklist.h"
 #include "dicom/factory.h"
@@ -66,13 +67,30 @@ class TReading {
 
  private:
   void LogIn(QString password) {
-    if (password.isEmpty()) {
+    const bool is_typed = password.isEmpty();
+    if (is_typed) {
       password = QInputDialog::getText(nullptr, "Reading", "Password of " + QString(user_.c_str()),
                                        QLineEdit::Password);
     }
-    session_ = station::LogIn(station_, user_, password.toStdString());
+    bool has_expired;
+    session_ = station::LogIn(station_, user_, password.toStdString(), has_expired);
+    if (has_expired && is_typed) RenewPassword(password.toStdString());
     texts_.Templates = ReadAnnotationTemplates(Connect());
     OpenPictureSettings(PictureSettingsOf(Connect()), user_);
+  }
+
+  // Until the user has a password that the station takes, or gives up for now.
+  void RenewPassword(const std::string& former) {
+    QString text = "Your password has expired. Choose another one:";
+    for (bool is_chosen;;) {
+      const QString password = QInputDialog::getText(nullptr, "Reading", text, QLineEdit::Password,
+                                                     /*text=*/"", &is_chosen);
+      if (!is_chosen) return;
+      const TErrorResult result = CoUserInfoService(Connect()).ChangeUserPassword(
+          /*UserID=*/-1, former, password.toStdString());
+      if (result.ErrorCode == 0) return;
+      if (!result.ErrorMessage.empty()) text = QString::fromStdString(result.ErrorMessage);
+    }
   }
 
   // Without it the session would end after a while, though the user is at work.

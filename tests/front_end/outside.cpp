@@ -166,7 +166,7 @@ TEST_F(InstalledTest, PicturesOfAFrontEndSayWhoseTheyAre) {
       << "The station's texts don't reach the picture";
 }
 
-TEST_F(InstalledTest, AFrontEndKnowsAnEndedSessionFromOtherFailures) {
+TEST_F(InstalledTest, AFrontEndKnowsAnEndedSessionFromOtherFailuresAndAnExpiredPassword) {
 #ifdef __SANITIZE_ADDRESS__
   GTEST_SKIP() << "Programs without the sanitizers can't load libraries with them";
 #endif
@@ -188,7 +188,9 @@ int main(int, char** arguments) {
   const Station station(
       {.database = arguments[1], .library = arguments[2], .authenticate = true});
   std::filesystem::current_path("/");  // as services do
-  const Guid session = LogIn(station, "admin", std::getenv("STATION_PASSWORD"));
+  bool has_expired = false;
+  const Guid session = LogIn(station, "admin", std::getenv("STATION_PASSWORD"), has_expired);
+  if (has_expired) std::cout << "expired, ";
   const auto priorities = [&] { CoPriorityService(station.Connect(session)).GetPriorities(); };
   const auto annotations = [&] {
     TZRCDSModule display(station.Connect(session), "DisplayProviderService");
@@ -218,10 +220,16 @@ int main(int, char** arguments) {
 }
 )");
   const TestDatabase database;
+  {
+    DbConnection connection({.login = database.Login()});
+    connection.Open();
+    DbStatement(connection, "UPDATE USERLIST SET PASSWORDTIMESTAMP = LOCALTIMESTAMP - 100")
+        .Execute();
+  }
   const Outcome outcome = Build("program.cpp", "vexdra-client vexdra-forms",
                                 database.Name() + " prefix/lib/libVexdra.so");
   EXPECT_EQ(outcome.exit_code, 0) << outcome.output;
-  EXPECT_THAT(outcome.output, HasSubstr("one station\nended\nended\nkicked off\nToday\n"));
+  EXPECT_THAT(outcome.output, HasSubstr("expired, one station\nended\nended\nkicked off\nToday\n"));
 }
 
 TEST_F(InstalledTest, ProgramsFindTheDicomLibraryWhereItWasInstalled) {
