@@ -333,8 +333,10 @@ std::optional<std::pair<int, int>> TZRImageAttribute::StatedPixelRange() const {
   // The lowest signed value of all marks what is no image.
   const int bits = std::clamp(BitsAllocated(), 1, 32) - is_signed;
   const std::int64_t most = (std::int64_t(1) << bits) - 1;
-  if (*min < (is_signed ? -most : 0) || *max > most) return std::nullopt;
+  const std::int64_t least = is_signed ? -most : 0;
+  if (*min < least || *max > most) return std::nullopt;
   // Some devices state what the words could hold, which would leave an image of 12 bits black.
+  if (bits > 8 && *min == least && *max == most) return std::nullopt;
   const int stored = BitsStored() - is_signed;
   if (stored > 0 && stored < bits && *max >> stored > 0) return std::nullopt;
   return std::pair(*min, *max);
