@@ -147,6 +147,9 @@ Binary ApplyWorklistDef(DbClient& db, const WorklistOwner& owner, const TWorklis
   const RowSet sent = DecodeVariant(changes.Data);
   RowSet rows = sent;
   if (!rows.rows.empty()) {
+    // Others may take the names of those that go.
+    std::ranges::stable_partition(
+        rows.rows, [](const DataRow& row) { return row.State() == RowState::Deleted; });
     FreeWantedNames(db, owner, rows);
     const ProviderDefinition provider = Provider(owner);
     rows = TZRDataSetProvider(db, provider).ApplyUpdates(rows, /*max_errors=*/-1);

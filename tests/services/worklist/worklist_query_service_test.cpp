@@ -748,6 +748,12 @@ TEST_F(WorklistEditorTest, WorklistsExchangeTheirNames) {
   EXPECT_THAT(Names(saved), ElementsAre("A", "B", "D"));
   EXPECT_EQ(DecodeVariant(saved.Data).rows[0].AsString("DESCRIPTION"), "B");
   EXPECT_EQ(saved.DefaultWorklist, "B");
+
+  rows = DecodeVariant(saved.Data);
+  rows.rows[0].Set("WORKLISTNAME", "D");
+  rows.rows[2].Delete();
+  request.PendingDef->Data = EncodeAsVariant(rows.Changes());
+  EXPECT_THAT(Names(*service.GetWorklistDefForRole(request).WorklistDef), ElementsAre("B", "D"));
 }
 
 TEST_F(WorklistEditorTest, ASlipInTheCriteriaIsToldBeforeItIsSaved) {
