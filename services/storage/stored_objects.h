@@ -148,13 +148,13 @@ class StoredObjects : public TZRSecureRemoteADODataModule, public IObjectStorage
     return DeleteReport(*this, SOPInstanceUID, UserName(Name), SessionUserID(), may_);
   }
   void DeleteSeries(const std::string& SeriesInstanceUID, const std::string& Name) override {
-    const auto study =
-        Value<int>(*this, {"SELECT INTERNALSTUDYID FROM GENERALSERIES WHERE SERIESINSTANCEUID = ?",
-                           SeriesInstanceUID});
+    const std::string uid = Trim(SeriesInstanceUID);
+    const auto study = Value<int>(
+        *this, {"SELECT INTERNALSTUDYID FROM GENERALSERIES WHERE SERIESINSTANCEUID = ?", uid});
     if (study && !SeesPatientOfStudy(*this, SessionUserID(), *study)) {
       throw EZRRemoteException("The series isn't there, or you may not see its patient.");
     }
-    station::DeleteSeries(*this, SeriesInstanceUID, UserName(Name));
+    station::DeleteSeries(*this, uid, UserName(Name));
   }
   void DeleteMultiSeries(const TSeriesInstanceUIDArray& SeriesInstanceUIDList,
                          const std::string& Name) override {

@@ -668,7 +668,7 @@ TEST_F(ObjectStorageTest, ASeriesThatHasToStayKeepsNoOther) {
   Execute(
       "INSERT INTO TRANSMITLIST (SERVICEID, STUDYINSTANCEUID, SOPINSTANCEUID) SELECT 7, '1.2.3.1',"
       " SOPINSTANCEUID FROM SERIESOBJECTS WHERE SERIESINSTANCEUID <> '1.2.3.1.9'");
-  EXPECT_THROW(storage_.DeleteMultiSeries({ct_.SeriesInstanceUID, "1.2.3.1.9"}, ""),
+  EXPECT_THROW(storage_.DeleteMultiSeries({ct_.SeriesInstanceUID, " 1.2.3.1.9"}, ""),
                std::exception);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM GENERALSERIES"), 1);
 }
