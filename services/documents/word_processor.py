@@ -668,7 +668,7 @@ class Office(unohelper.Base, XJob):
             if extension == b"names":
                 return "\n".join(dict.fromkeys(map(field_of, marks.getElementNames()))).encode()
             for name in marks.getElementNames():  # some may go with others
-                placeholders = (field_of(name), GAP, unknown.get(name))
+                placeholders = (field_of(name), GAP, name not in self.written and unknown.get(name))
                 if marks.hasByName(name) and marks.getByName(name).getAnchor().getString() in placeholders:
                     marks.getByName(name).getAnchor().setString("")
             gaps = page.createReplaceDescriptor()

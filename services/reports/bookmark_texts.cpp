@@ -34,6 +34,11 @@ decltype(DocumentJob::texts) BookmarkTexts(const TReportBookmarkInfo& info) {
              i < physicians.size() ? physicians[i] : TConsultingPhysician(),
              "ConsultingPhysician" + std::to_string(i + 1));
   }
+  // Whoever signs it does so later.
+  for (const char* place : {"Signature", "Signature_1", "AmendSignature", "AmendSignature_1",
+                            "UserNotes1", "UserNotes2", "UserNotes3"}) {
+    texts.push_back({{place}, {}});
+  }
   return texts;
 }
 

@@ -480,8 +480,11 @@ TEST(DocumentConverter, KeepsNothingOfSomebodyElseWhoseLetterHasBecomeATemplate)
       RunDocumentJob({.document = MakeTemplate("For {Name}, allergies: {Allergies}, see {Place}"),
                       .texts = {{{"Name"}, "Ann"}, {{"Allergies"}, "iodine"}, {{"Place"}, "Bonn"}},
                       .extension = "docx"});
-  EXPECT_THAT(PagesOf(RunDocumentJob(
-                  {.document = letter, .texts = {{{"Allergies"}, ""}, {{"Name"}, "Bob"}}})),
+  EXPECT_THAT(PagesOf(RunDocumentJob({.document = letter,
+                                      .texts = {{{"Allergies"}, ""},
+                                                {{"Name"}, "Bob"},
+                                                {{"Place"}, ""},
+                                                {{"Place"}, "Bonn"}}})),
               HasSubstr("For Bob, allergies: , see Bonn"));
 }
 

@@ -8,6 +8,7 @@
 #include "foundation/encoding.h"
 #include "host/server_connection.h"
 #include "platform/jpeg_encoder.h"
+#include "services/documents/document_job.h"
 #include "services/documents/document_pages.h"
 #include "services/reports/signing.h"
 #include "tests/services/reports/report_test.h"
@@ -233,6 +234,16 @@ TEST_F(PageTest, ShowsWhoHasAmendedIt) {
     EXPECT_EQ(count(amend("{\\rtf1 3 mm}", {})), 1) << places;
     EXPECT_EQ(count(amend("3 mm", MakeTemplate(places))), 1) << places;
   }
+}
+
+TEST_F(PageTest, OfADraftShowsNoSignatureOfTheReportWhosePageBecameTheLetterhead) {
+  const Binary page = RunDocumentJob({.document = MakeTemplate("{Body}\\par {Signature}"),
+                                      .texts = {{{"Signature"}, "Signed by House"}},
+                                      .extension = "rtf"});
+  std::ofstream(folder_ / "templates" / "letterhead.rtf") << ToText(page);
+  Store(*WriteReport("1.2.3.1.8.1", "3 mm"));
+  EXPECT_THAT(PagesOf(Render(admin_, "1.2.3.1.8.1", 17)),
+              AllOf(HasSubstr("3 mm"), Not(HasSubstr("Signed"))));
 }
 
 TEST_F(PageTest, StretchesNoLinesOfAnAmendment) {
