@@ -413,6 +413,7 @@ TEST_F(PatientMergeTest, PatientsWhoTurnOutToBeOthersGetTheirOwnBack) {
   AddStudy(2, "NEW");
   Insert("LINKEDPATIENT", {{"INTERNALPATIENTID", 701}, {"LINKID", 5}});
   Insert("MESSAGEATTACHMENTLIST", {{"INTERNALPATIENTID", 701}});
+  Insert("PATIENTRACE", {{"INTERNALPATIENTID", 701}, {"RACECODE", "2106-3"}});
   AddPatient("TWICE", {{"INTERNALPATIENTID", 703}});
   Merge("TWICE", "OLD");
   Merge("OLD", "NEW");
@@ -420,6 +421,7 @@ TEST_F(PatientMergeTest, PatientsWhoTurnOutToBeOthersGetTheirOwnBack) {
 
   // Other studies may be given away without that.
   AddPatient("OLD", {{"INTERNALPATIENTID", 702}, {"CITY", "Bonn"}});
+  Insert("PATIENTRACE", {{"INTERNALPATIENTID", 702}, {"RACECODE", "UNK"}});
   CoPatientStudySeriesRecordService records(admin_);
   for (const int number : {2, 1}) {
     TStudyRecord study = *records.GetDetailedStudyRecordWithInternalStudyID(number);
@@ -433,6 +435,8 @@ TEST_F(PatientMergeTest, PatientsWhoTurnOutToBeOthersGetTheirOwnBack) {
           "LINKEDPATIENT WHERE LINKID = 5", "MESSAGEATTACHMENTLIST WHERE ATTACHMENTID > 0",
           "PATIENTCOVERAGEMAP WHERE INTERNALCOVERAGEID = (SELECT INTERNALCOVERAGEID"
           " FROM INSURANCECOVERAGE WHERE INSUREDID = 'latex')",
+          "(SELECT INTERNALPATIENTID, LIST(RACECODE) AS RACES FROM PATIENTRACE GROUP BY 1)"
+          " WHERE RACES = '2106-3'",
           "PATIENTIDHISTORY WHERE PATIENTID = 'OLDER'",
           "PATIENTIDHISTORY WHERE PATIENTID = 'TWICE'"}) {
       EXPECT_EQ(
@@ -1380,6 +1384,11 @@ TEST_F(PatientMergeTest, LateImagesFollowAStudyToAnotherPatient) {
   CTImage right, wrong = AlbasImage();
   Import(right, "A1");
   Import(wrong, "A2");
+  for (const char* table : {"MESSAGEATTACHMENTLIST (INTERNALPATIENTID, INTERNALSTUDYID)",
+                            "STUDYFAXSTATUS (STATUS, INTERNALSTUDYID)"}) {
+    Execute(std::string("INSERT INTO ") + table +
+            " SELECT INTERNALPATIENTID, INTERNALSTUDYID FROM PATIENTSTUDY");
+  }
   TMergeStudyOperationInfo merge;
   merge.OldStudyInstanceUID = wrong.StudyInstanceUID;
   merge.NewStudyInstanceUID = right.StudyInstanceUID;
@@ -1388,6 +1397,11 @@ TEST_F(PatientMergeTest, LateImagesFollowAStudyToAnotherPatient) {
   Import(wrong, "A2");
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY"), 1);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM SERIESOBJECTS"), 3);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM MESSAGEATTACHMENTLIST M JOIN PATIENTSTUDY S"
+                   " ON S.INTERNALPATIENTID = M.INTERNALPATIENTID"),
+            2)
+      << "messages lead to the patient";
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYFAXSTATUS"), 1) << "or lists show the study twice";
 }
 
 // The merge was a mistake, and the scanner has one more series.
