@@ -170,11 +170,19 @@ TEST_F(ReceiveTest, UsersLearnOfImagesThatCameAgainForAnotherPatient) {
       EXPECT_EQ(Receive(Bytes(*image.Make())).StoreStatus == kStored, !is_right);
     }
   }
+  const auto other =
+      CTImage{.StudyInstanceUID = "1.2.3.2", .SeriesInstanceUID = "1.2.3.2.1"}.Make();
+  ASSERT_EQ(Receive(Bytes(*other)).StoreStatus, kStored);
+  GlobalDICOMFileSystem().Update({});
+  other->SeriesObjectAttribute.InstanceCreationDate = ConvertDateTimeToDicomDA(Now() + 2);
+  EXPECT_NE(Receive(Bytes(*other)).StoreStatus, kStored);
+
   const auto errors = CoCommLogsProviderService(LogIn(TestDatabase::kAdministrator))
                           .GetCommErrorLogList(true, 0, 0, 0, 9, 0);
-  ASSERT_EQ(errors.size(), 1);
-  EXPECT_EQ(errors[0].PatientID, "P1");
-  EXPECT_THAT(errors[0].Description, HasSubstr("another patient"));
+  ASSERT_EQ(errors.size(), 2);
+  EXPECT_THAT(errors[0].Description, HasSubstr("Refused")) << "for want of a disk";
+  EXPECT_THAT(errors[1].Description, HasSubstr("another patient"));
+  EXPECT_EQ(errors[1].PatientID, "P1");
 }
 
 TEST_F(ReceiveTest, EachKindOfObjectNeedsItsRight) {
