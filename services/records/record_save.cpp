@@ -531,6 +531,14 @@ std::string SaveSeriesRecord(DbClient& db, TSeriesRecord series, const StudyEdit
         ChangeStudies(db, {series.InternalStudyID}, {"STATUSORDER", *reading}, editor,
                       ChangeTo::AtLeastValue);
       }
+      // A dictation system may have fetched it for the former study.
+      if (stored->Modality == "AU") {
+        for (const std::string& sound : Column<StringArray>(
+                 db, {"SELECT SOPINSTANCEUID FROM SERIESOBJECTS WHERE SERIESINSTANCEUID = ?",
+                      row.SeriesInstanceUID})) {
+          Call(db, "OFFER_DICTATION", {{"SOPINSTANCEUID", sound}});
+        }
+      }
       Call(db, "COMPLETE_WITH_SERIES",
            {{"STUDY", series.InternalStudyID},
             {"FORMERSTUDY", stored->InternalStudyID},

@@ -132,6 +132,7 @@ TEST_F(ReportTest, AnExamIsAsFarAsTheOneWhoseDictationWasMeantForIt) {
   CoPatientStudySeriesRecordService records(admin_);
   for (const auto& [former, present, expected] :
        {std::tuple(180, 120, 180), {190, 120, 190}, {120, 120, 120}, {180, 30, 30}}) {
+    Execute("DELETE FROM NEWDICTATIONS");
     set_status(wrong, former);
     set_status(right, present);
     TSeriesRecord series = *records.GetSeriesRecordWithSeriesUID("1.2.3.1.9");
@@ -139,6 +140,7 @@ TEST_F(ReportTest, AnExamIsAsFarAsTheOneWhoseDictationWasMeantForIt) {
     records.SaveAndReturnUpdatedSeriesRecord(series, 0, "");
     EXPECT_EQ(status(right), expected) << former;
     EXPECT_EQ(status(wrong), 120) << "to be read";
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM NEWDICTATIONS"), 1) << "a system has it as the other's";
     std::swap(wrong, right);
   }
 }
