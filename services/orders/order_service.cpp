@@ -213,6 +213,7 @@ class TRISPatientOrderInfoService : public TZRSecureRemoteADODataModule,
       }
       Book(*this, {study, ResourceID, ScheduleStartTime, finish, CallerID(ALoggedInInternalUserID),
                    UserName(ALoggedInInternalUserID)});
+      MoveToRoom(study, ResourceID, UserName(ALoggedInInternalUserID));
       Renew(study, ScheduleStartTime, UserName(ALoggedInInternalUserID));
     });
   }
@@ -304,6 +305,18 @@ class TRISPatientOrderInfoService : public TZRSecureRemoteADODataModule,
       }
     });
     return refusal.ErrorCode != 0 ? refusal : result;
+  }
+
+  // Whoever sees the studies of one facility alone has to see who is coming there.
+  void MoveToRoom(int study, int room, const std::string& user) {
+    Execute(*this, {"MERGE INTO PATIENTSTUDY S USING (SELECT F.FACILITYNAME FROM RESOURCES R"
+                    " JOIN FACILITIES F ON F.INTERNALFACILITYID = R.INTERNALFACILITYID"
+                    " WHERE R.INTERNALRESOURCEID = ?) R ON S.INTERNALSTUDYID = ?"
+                    " AND S.INSTITUTIONNAME IS DISTINCT FROM R.FACILITYNAME"
+                    " AND NOT HAS_IMAGES(S.INTERNALSTUDYID)"
+                    " WHEN MATCHED THEN UPDATE SET INSTITUTIONNAME = R.FACILITYNAME,"
+                    " LASTUPDATEUSER = ?, CHANGEDBYSESSION = ?",
+                    room, study, user, SessionGUID()});
   }
 
   // Booking a room for a study that was cancelled, or given up without images, makes it an order

@@ -84,6 +84,25 @@ TEST_F(OrdersTest, ARoomAndAPatientHaveOneAppointmentAtATime) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM APPOINTMENTS"), 3) << "one exam by now";
 }
 
+TEST_F(OrdersTest, AnExamIsSeenWhereItsRoomIs) {
+  AddPatient("P1", {{"INTERNALPATIENTID", 7}});
+  Insert("FACILITIES", {{"INTERNALFACILITYID", 2}, {"FACILITYNAME", "South"}});
+  Execute("UPDATE RESOURCES SET INTERNALFACILITYID = 2 WHERE INTERNALRESOURCEID = 13");
+  const TRISStudySummaryInfo study = Order(7, {11}).StudySummaryInfoList[0];
+  const int technologist = AddUser("technologist");
+  Execute("UPDATE GROUPLIST SET ACCESSTYPE = 3 WHERE GROUPNAME = 'technologist'");
+  Execute("INSERT INTO USERTOFACILITYMAP (INTERNALUSERID, INTERNALFACILITYID) VALUES (:ID, 2)",
+          {{"ID", technologist}});
+  const ServiceConnection south = LogIn("technologist");
+  for (const auto& [room, exams] : {std::pair{11, 0}, {13, 1}}) {
+    EXPECT_EQ(Book(orders_, study, room, noon_, 1), 0);
+    EXPECT_THAT(CoPatientAndStudyQueryService(south)
+                    .GetStudiesForUserMatchingCriteria(Request())
+                    .StudySourceInfoList,
+                SizeIs(exams));
+  }
+}
+
 TEST_F(OrdersTest, AnAuthorizationHoldsForWholeDays) {
   AddPatient("P1", {{"INTERNALPATIENTID", 7}});
   const TRISStudySummaryInfo study = Order(7, {11}).StudySummaryInfoList[0];
