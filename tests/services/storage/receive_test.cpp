@@ -739,11 +739,13 @@ TEST_F(ReceiveTest, AnExamIsReadAlsoIfOneDeviceGivesItUpAfterAnotherOneHasMadeIt
     const char *what, *device;
     bool names_step;
     int after;
+    bool has_begun = false;
   } cases[] = {{"another device", "MR1", false, 115},
                {"what had been made", "CT1", false, 110},
-               {"sent by a router", "ROUTER", true, 110}};
+               {"sent by a router", "ROUTER", true, 110},
+               {"another device, after the first images", "MR1", false, 115, true}};
   int study = 10;
-  for (const auto& [what, device, names_step, after] : cases) {
+  for (const auto& [what, device, names_step, after, has_begun] : cases) {
     const std::string uid = "1.2.4." + std::to_string(++study);
     TMPPSInfo step;
     step.SOPInstanceUID = uid + ".9";
@@ -752,10 +754,16 @@ TEST_F(ReceiveTest, AnExamIsReadAlsoIfOneDeviceGivesItUpAfterAnotherOneHasMadeIt
     step.RelationList.Add().StudyInstanceUID = uid;
     CoMPPSService steps(FrontEnd());
     ASSERT_EQ(steps.CreateMPPS(step).ErrorMessage, "");
-    const auto object = CTImage{.PatientID = "P" + std::to_string(study),
-                                .StudyInstanceUID = uid,
-                                .SeriesInstanceUID = uid + ".1"}
-                            .Make();
+    CTImage image{.PatientID = "P" + std::to_string(study),
+                  .StudyInstanceUID = uid,
+                  .SeriesInstanceUID = uid + ".1"};
+    if (has_begun) {
+      const auto first = image.Make();
+      first->DicomInfo().AppendItem({0x0008, 0x1111});
+      ASSERT_EQ(Receive(Bytes(*first), "CT1").StoreStatus, kStored);
+      image.SeriesInstanceUID = uid + ".2";
+    }
+    const auto object = image.Make();
     if (names_step) object->DicomInfo().AppendItem({0x0008, 0x1111});
     ASSERT_EQ(Receive(Bytes(*object), device).StoreStatus, kStored);
     step.PerformedProcedureStepStatus = "DISCONTINUED";
