@@ -1,6 +1,7 @@
 #include "services/base/text_search.h"
 
 #include <string>
+#include <utility>
 
 #include "foundation/text.h"
 
@@ -11,9 +12,22 @@ constexpr std::size_t kLongestSearched = 500;
 
 namespace {
 
+constexpr ReplaceFlags kAll{.replace_all = true};
+constexpr std::pair<std::string_view, std::string_view> kUmlauts[] = {
+    {"ä", "ae"}, {"ö", "oe"}, {"ü", "ue"}};
+
 std::string WithApostrophe(std::string_view text, std::string_view apostrophe) {
-  constexpr ReplaceFlags kAll{.replace_all = true};
   return FastStringReplace(FastStringReplace(text, "’", "'", kAll), "'", apostrophe, kAll);
+}
+
+// "Mueller" of "Müller", and the other way round.
+std::string WithoutUmlauts(std::string text) {
+  for (const auto& [letter, pair] : kUmlauts) text = FastStringReplace(text, letter, pair, kAll);
+  return text;
+}
+std::string WithUmlauts(std::string text) {
+  for (const auto& [letter, pair] : kUmlauts) text = FastStringReplace(text, pair, letter, kAll);
+  return text;
 }
 
 Sql SearchSpelling(const Sql& column, std::string_view text, Accents accents, Match match) {
@@ -60,6 +74,12 @@ Sql SearchName(const Sql& column, std::string_view text, Accents accents, Match 
   any.AddOptionalCriteria(SearchSpelling(column, typewritten, accents, match));
   if (typewritten.find('\'') != typewritten.npos) {
     any.AddOptionalCriteria(SearchSpelling(column, WithApostrophe(text, "’"), accents, match));
+  }
+  // Devices without umlauts write them as two letters, and so do people.
+  const std::string small = ZRLowerCase(typewritten);
+  for (const std::string& other : {WithoutUmlauts(small), WithUmlauts(small)}) {
+    if (other == small) continue;
+    any.AddOptionalCriteria(SearchSpelling(column, other, Accents::Count, match));
   }
   return any.SQLSubCriteria();
 }

@@ -130,6 +130,17 @@ TEST_F(PatientSearchTest, FindsANameWithEitherApostrophe) {
   }
 }
 
+TEST_F(PatientSearchTest, FindsANameWithAndWithoutItsUmlauts) {
+  AddPatient("Q5", {{"FAMILYNAME", "MUELLER"}});
+  TPatientSearchRequest request;
+  for (const auto& [typed, any_accent] :
+       {std::pair("Müller", false), {"Muell", false}, {"Mueller", true}}) {
+    request.SupportAccentInsensitiveSearch = any_accent;
+    request.PatientQueryInfo->LastName = typed;
+    EXPECT_THAT(Find(request), ElementsAre("P1", "Q5")) << typed;
+  }
+}
+
 TEST_F(PatientSearchTest, PagesGoOnBehindTheLastPatient) {
   TPatientSearchRequest request;
   request.NumberOfRecords = 2;
