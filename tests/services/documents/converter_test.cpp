@@ -475,6 +475,16 @@ TEST(DocumentConverter, LeavesOutWhatIsStruckOut) {
   EXPECT_THAT(PagesOf(RunDocumentJob({.document = report})), HasSubstr("There is a fracture."));
 }
 
+TEST(DocumentConverter, ShowsAllFindingsAlsoInARowThatRepeatsOnEachPage) {
+  std::string findings;
+  for (int line = 1; line <= 200; ++line) findings += "line" + std::to_string(line) + "\n";
+  const Binary letterhead = ToBytes(
+      "<html><body><table width='600'><thead><tr><td><a "
+      "name='Body'></a></td></tr></thead></table>end");
+  EXPECT_THAT(PagesOf(RunDocumentJob({.document = letterhead, .body = ToBytes(findings)})),
+              AllOf(HasSubstr("line200"), HasSubstr("end")));
+}
+
 TEST(DocumentConverter, KeepsNothingOfSomebodyElseWhoseLetterHasBecomeATemplate) {
   const Binary letter =
       RunDocumentJob({.document = MakeTemplate("For {Name}, allergies: {Allergies}, see {Place}"),
