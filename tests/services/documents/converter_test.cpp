@@ -498,6 +498,13 @@ TEST(DocumentConverter, KeepsNothingOfSomebodyElseWhoseLetterHasBecomeATemplate)
               HasSubstr("For Bob, allergies: , see Bonn"));
 }
 
+TEST(DocumentConverter, KeepsParagraphsOfATemplateThatAMarkWithoutAValueCovers) {
+  const Binary letter = ToBytes(
+      "{\\rtf1 {\\*\\bkmkstart Comments}Thank you\\par for coming.{\\*\\bkmkend Comments}\\par}");
+  EXPECT_THAT(PagesOf(RunDocumentJob({.document = letter, .texts = {{{"Comments"}, ""}}})),
+              HasSubstr("Thank you\nfor coming."));
+}
+
 TEST(DocumentConverter, NamesPagesAfterNobodyWhoseLetterTheirTemplateWas) {
   const Binary letter = ToBytes(
       "{\\rtf1{\\info{\\title For John}{\\author Tom}}"
