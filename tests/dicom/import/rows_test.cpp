@@ -158,17 +158,20 @@ TEST_F(ImportRowsTest, AnAddressIsNotMadeOfTwo) {
     const char* arrives;
     bool is_correction;
     const char* stored;
+    bool is_newer = is_correction;
   } cases[] = {{"Gasse 2^Graz^ST^8010", false, "Ring 1^Wien^^1010"},
                {"RING 1^WIEN^W^", false, "Ring 1^Wien^W^1010"},
-               {"Platz 3^Linz^^4020", true, "Platz 3^Linz^^4020"}};
+               {"Platz 3^Linz^^4020", true, "Platz 3^Linz^^4020"},
+               {"Weg 4^Linz^^", false, "Weg 4^Linz^^4020", true},
+               {"Allee 5^Bonn^^", false, "Allee 5^Bonn^^", true}};
   int number = 1;
-  for (const auto& [arrives, is_correction, stored] : cases) {
+  for (const auto& [arrives, is_correction, stored, is_newer] : cases) {
     SCOPED_TRACE(arrives);
-    auto object = is_correction ? MakeNewerObject(++number) : MakeObject(++number);
+    auto object = is_newer ? MakeNewerObject(++number) : MakeObject(++number);
     object->PatientAttribute.PatientsAddress = arrives;
     Import(*object, {.process_all = is_correction});
-    EXPECT_EQ(Rows("SELECT ADDRESS || '^' || CITY || '^' || COALESCE(STATE, '') || '^' || ZIPCODE"
-                   " FROM PATIENTMODULE"),
+    EXPECT_EQ(Rows("SELECT ADDRESS || '^' || CITY || '^' || COALESCE(STATE, '') || '^' ||"
+                   " COALESCE(ZIPCODE, '') FROM PATIENTMODULE"),
               stored);
     EXPECT_EQ(object->PatientAttribute.PatientsAddress(), stored);
   }
