@@ -103,6 +103,8 @@ TEST_F(StudyGroupTest, HasOneStatusPriorityAndReader) {
   studies[1].PrimaryStudy = true;
   EXPECT_EQ(groups_.SetStudyGroupRecords(studies, "", "", false).ErrorMessage, "");
   EXPECT_EQ(Number("SELECT MIN(PRIMARYINTERNALSTUDYID) FROM STUDYGROUP"), 3) << "as was chosen";
+  groups_.DeleteStudyGroup("1.1");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYGROUP"), 0) << "which was the first one before";
   TMergeStudyOperationInfo merge;
   merge.OldStudyInstanceUID = "1.1";
   merge.NewStudyInstanceUID = "1.3";
