@@ -307,16 +307,20 @@ class TRISPatientOrderInfoService : public TZRSecureRemoteADODataModule,
     return refusal.ErrorCode != 0 ? refusal : result;
   }
 
-  // Whoever sees the studies of one facility alone has to see who is coming there.
+  // Whoever sees the studies of one facility alone has to see who is coming there. A room that the
+  // study's form has named before is one of the former facility.
   void MoveToRoom(int study, int room, const std::string& user) {
-    Execute(*this, {"MERGE INTO PATIENTSTUDY S USING (SELECT F.FACILITYNAME FROM RESOURCES R"
-                    " JOIN FACILITIES F ON F.INTERNALFACILITYID = R.INTERNALFACILITYID"
-                    " WHERE R.INTERNALRESOURCEID = ?) R ON S.INTERNALSTUDYID = ?"
-                    " AND S.INSTITUTIONNAME IS DISTINCT FROM R.FACILITYNAME"
-                    " AND NOT HAS_IMAGES(S.INTERNALSTUDYID)"
-                    " WHEN MATCHED THEN UPDATE SET INSTITUTIONNAME = R.FACILITYNAME,"
-                    " LASTUPDATEUSER = ?, CHANGEDBYSESSION = ?",
-                    room, study, user, SessionGUID()});
+    Execute(*this,
+            {"MERGE INTO PATIENTSTUDY S USING (SELECT F.FACILITYNAME, O.ROOM FROM RESOURCES R"
+             " JOIN FACILITIES F ON F.INTERNALFACILITYID = R.INTERNALFACILITYID"
+             " LEFT JOIN ROOMS O ON O.INTERNALROOMID = R.INTERNALROOMID"
+             " WHERE R.INTERNALRESOURCEID = ?) R ON S.INTERNALSTUDYID = ?"
+             " AND S.INSTITUTIONNAME IS DISTINCT FROM R.FACILITYNAME"
+             " AND NOT HAS_IMAGES(S.INTERNALSTUDYID)"
+             " WHEN MATCHED THEN UPDATE SET INSTITUTIONNAME = R.FACILITYNAME,"
+             " SCHEDULEDEXAMROOM = IIF(S.SCHEDULEDEXAMROOM > '', R.ROOM, NULL),"
+             " LASTUPDATEUSER = ?, CHANGEDBYSESSION = ?",
+             room, study, user, SessionGUID()});
   }
 
   // Booking a room for a study that was cancelled, or given up without images, makes it an order

@@ -89,6 +89,7 @@ TEST_F(OrdersTest, AnExamIsSeenWhereItsRoomIs) {
   Insert("FACILITIES", {{"INTERNALFACILITYID", 2}, {"FACILITYNAME", "South"}});
   Execute("UPDATE RESOURCES SET INTERNALFACILITYID = 2 WHERE INTERNALRESOURCEID = 13");
   const TRISStudySummaryInfo study = Order(7, {11}).StudySummaryInfoList[0];
+  Execute("UPDATE PATIENTSTUDY SET SCHEDULEDEXAMROOM = 'Room 11'");
   const int technologist = AddUser("technologist");
   Execute("UPDATE GROUPLIST SET ACCESSTYPE = 3 WHERE GROUPNAME = 'technologist'");
   Execute("INSERT INTO USERTOFACILITYMAP (INTERNALUSERID, INTERNALFACILITYID) VALUES (:ID, 2)",
@@ -96,6 +97,8 @@ TEST_F(OrdersTest, AnExamIsSeenWhereItsRoomIs) {
   const ServiceConnection south = LogIn("technologist");
   for (const auto& [room, exams] : {std::pair{11, 0}, {13, 1}}) {
     EXPECT_EQ(Book(orders_, study, room, noon_, 1), 0);
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE SCHEDULEDEXAMROOM = 'Room 11'"),
+              1 - exams);
     EXPECT_THAT(CoPatientAndStudyQueryService(south)
                     .GetStudiesForUserMatchingCriteria(Request())
                     .StudySourceInfoList,
