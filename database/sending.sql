@@ -406,32 +406,16 @@ BEGIN
          AND FITS_RULE(COALESCE(NULLIF(S.SCHEDULEDBODYPARTEXAMINED, ''), G.BODYPARTEXAMINED), :BODYPART));
 END^
 
--- Whether a station has got anything of a study, or waits for it.
-CREATE OR ALTER FUNCTION KNOWS_STUDY (SERVICENAME VARCHAR(72), STUDYINSTANCEUID VARCHAR(64))
-RETURNS BOOLEAN
-AS
-BEGIN
-  RETURN EXISTS(SELECT 1 FROM TRANSMITLOG
-                 WHERE STUDYINSTANCEUID = :STUDYINSTANCEUID AND SERVICENAME = :SERVICENAME)
-      OR EXISTS(SELECT 1 FROM SERVICELIST L
-                  JOIN PATIENTSTUDY S ON S.STUDYINSTANCEUID = :STUDYINSTANCEUID
-                 WHERE L.SERVICENAME = :SERVICENAME
-                   AND (UPPER(S.ORIGINALRECEIVEDAETITLE) = UPPER(L.AETITLE) OR
-                        EXISTS(SELECT 1 FROM TRANSMITSTUDYLIST Q
-                                WHERE Q.STUDYINSTANCEUID = S.STUDYINSTANCEUID
-                                  AND Q.SERVICEID = L.SERVICEID)));
-END^
-
 -- Where the rules send a study. An empty criterion holds for every study. A rule with hours holds for
 -- studies that begin to arrive within them, and for those to their last image; hours after midnight are
 -- those of the day before, and a day without times is a whole one. When it is sent is the other station's
 -- matter. A study that is still arriving has the status that it will have. One of a patient whose ID the
 -- station has made counts as one of its facility's patients. With LASTWAITING 0 it returns where the study
--- went before the images came that wait now. A rule for a status may hold only since then.
+-- went before the images came that wait now.
 CREATE OR ALTER PROCEDURE FIND_ROUTES (STUDYINSTANCEUID VARCHAR(64), LASTWAITING INTEGER = 2147483647)
 RETURNS (
   RULEID VARCHAR(64), DESTINATIONNAME VARCHAR(72), DESTINATIONTYPE INTEGER, USERNAME VARCHAR(64),
-  PRIORITY INTEGER, ROUTEPRIOR CHAR(1))
+  PRIORITY INTEGER, ROUTEPRIOR CHAR(1), ISFORSTATUS CHAR(1))
 AS
   DECLARE ARRIVAL TIMESTAMP;
 BEGIN
@@ -439,7 +423,7 @@ BEGIN
    WHERE STUDYINSTANCEUID = :STUDYINSTANCEUID
     INTO ARRIVAL;
   FOR SELECT DISTINCT R.RULEID, D.DESTINATIONNAME, D.DESTINATIONTYPE, D.USERNAME, D.PRIORITY,
-                      D.ROUTEPRIOR
+                      D.ROUTEPRIOR, IIF(R.STATUSORDER > 0, 'Y', 'N')
         FROM PATIENTSTUDY S
         LEFT JOIN GET_DICOMNAME_FOR_STUDYPLAYER(S.INTERNALSTUDYID, 0) A ON 1 = 1
         LEFT JOIN GET_DICOMNAME_FOR_STUDYPLAYER(S.INTERNALSTUDYID, 1) B ON 1 = 1
@@ -459,8 +443,6 @@ BEGIN
                       COALESCE(S.EXPECTEDSTATUSORDER, S.STATUSORDER), S.STATUSORDER))
         JOIN ROUTINGDESTINATIONMAP D ON D.RULEID = R.RULEID
        WHERE S.STUDYINSTANCEUID = :STUDYINSTANCEUID
-         AND (:LASTWAITING > 0 OR COALESCE(R.STATUSORDER, 0) <= 0 OR
-              KNOWS_STUDY(D.DESTINATIONNAME, S.STUDYINSTANCEUID))
          AND (NOT EXISTS(SELECT 1 FROM ROUTINGSCHEDULE H WHERE H.RULEID = R.RULEID) OR
               EXISTS(SELECT 1 FROM ROUTINGSCHEDULE H
                       WHERE H.RULEID = R.RULEID
@@ -468,38 +450,39 @@ BEGIN
                         AND H.DAYOFWEEK = EXTRACT(WEEKDAY FROM IIF(
                                 CAST(:ARRIVAL AS TIME) < CAST(H.STARTTIME AS TIME),
                                 DATEADD(-1 DAY TO :ARRIVAL), :ARRIVAL))))
-        INTO RULEID, DESTINATIONNAME, DESTINATIONTYPE, USERNAME, PRIORITY, ROUTEPRIOR
+        INTO RULEID, DESTINATIONNAME, DESTINATIONTYPE, USERNAME, PRIORITY, ROUTEPRIOR, ISFORSTATUS
   DO SUSPEND;
 END^
 
--- What a rule sends of what a study has already. Drafts and sound may be kept from others.
+-- What a rule sends of what a study has already. Drafts and sound may be kept from others. Devices call what they
+-- have measured partial, and key images tell nothing of that.
 CREATE OR ALTER FUNCTION GOES_ALONG (SOPINSTANCEUID VARCHAR(64), MODALITY VARCHAR(16))
 RETURNS BOOLEAN
 AS
 BEGIN
   RETURN MODALITY IS DISTINCT FROM 'AU'
-     AND NOT EXISTS(SELECT 1 FROM SROBJECTS
-                     WHERE SOPINSTANCEUID = :SOPINSTANCEUID AND COMPLETED = 'N')
+     AND NOT EXISTS(SELECT 1 FROM SROBJECTS R
+                      JOIN SERIESOBJECTS O ON O.SOPINSTANCEUID = R.SOPINSTANCEUID
+                     WHERE R.SOPINSTANCEUID = :SOPINSTANCEUID AND R.COMPLETED = 'N'
+                       AND O.SOPCLASSUID IS DISTINCT FROM '1.2.840.10008.5.1.4.1.1.88.59'
+                       AND O.INSTANCECREATORUID = '1.2.999.424242.1.6.4')
      AND NOT EXISTS(SELECT 1 FROM PDFOBJECTS
                      WHERE SOPINSTANCEUID = :SOPINSTANCEUID
                        AND (DOCTYPEID = 90000 OR TITLE = 'PRELIMINARY') AND TITLE IS DISTINCT FROM 'FINAL');
 END^
 
--- A study that gets a status for which there is a rule is routed once more, with the last of its objects.
--- While it arrived, it counted as having its next status already.
+-- A study that gets a status for which there is a rule waits for that itself, without an object. While it arrived,
+-- it counted as having its next status already, and one that is read from its files has had its status before.
 CREATE TRIGGER PATIENTSTUDY_ROUTE FOR PATIENTSTUDY AFTER UPDATE
 AS
 BEGIN
   IF (NEW.STATUSORDER IS NOT DISTINCT FROM OLD.STATUSORDER OR
-      NEW.STATUSORDER IS NOT DISTINCT FROM OLD.EXPECTEDSTATUSORDER OR
+      (OLD.STATUSORDER <= SYSTEM_SETTING('Transmition InProgress study status', 115) AND
+       NEW.STATUSORDER IS NOT DISTINCT FROM OLD.EXPECTEDSTATUSORDER) OR
       RDB$GET_CONTEXT('USER_TRANSACTION', 'RENUMBERED') IS NOT NULL OR
+      RDB$GET_CONTEXT('USER_SESSION', 'TIMEOFCHANGE') IS NOT NULL OR
       NOT EXISTS(SELECT 1 FROM ROUTINGLIST WHERE STATUSORDER = NEW.STATUSORDER)) THEN EXIT;
-  INSERT INTO ROUTINGOBJECTQUEUE (SOPINSTANCEUID, STUDYINSTANCEUID)
-  SELECT FIRST 1 O.SOPINSTANCEUID, G.STUDYINSTANCEUID
-    FROM GENERALSERIES G
-    JOIN SERIESOBJECTS O ON O.SERIESINSTANCEUID = G.SERIESINSTANCEUID AND O.FILEEXISTS = 'Y'
-   WHERE G.INTERNALSTUDYID = NEW.INTERNALSTUDYID AND GOES_ALONG(O.SOPINSTANCEUID, G.MODALITY)
-   ORDER BY O.LASTREVISEDDATE DESC;
+  INSERT INTO ROUTINGOBJECTQUEUE (STUDYINSTANCEUID) VALUES (NEW.STUDYINSTANCEUID);
 END^
 
 -- Whether the rules send a study to the station that calls itself so.

@@ -1092,13 +1092,23 @@ TEST_F(SendingTest, ARuleForAStatusSendsTheWholeStudyOnceItHasThat) {
     Execute("DELETE FROM TRANSMITLIST");
     return count;
   };
-  for (const auto& [draft, table] : {std::pair("1.1.3", "SROBJECTS"), {"1.1.4", "PDFOBJECTS"}}) {
-    Insert("SERIESOBJECTS",
-           {{"SOPINSTANCEUID", draft}, {"SERIESINSTANCEUID", "1.1"}, {"FILEEXISTS", "Y"}});
-    Insert(table, {{"SOPINSTANCEUID", draft}, {"TITLE", "PRELIMINARY"}});
+  const std::string key_images = "1.2.840.10008.5.1.4.1.1.88.59";
+  const char *const users = "1.2.999.424242.1.6.4", *const device = "1.2.3";
+  const std::tuple<std::string, const char*, std::string, const char*> documents[] = {
+      {"draft", "SROBJECTS", "", users},
+      {"draft.2", "PDFOBJECTS", "", users},
+      {"keys", "SROBJECTS", key_images, users},
+      {"measured", "SROBJECTS", "", device}};
+  for (const auto& [uid, table, sop_class, creator] : documents) {
+    Insert("SERIESOBJECTS", {{"SOPINSTANCEUID", uid},
+                             {"SERIESINSTANCEUID", "1.1"},
+                             {"SOPCLASSUID", sop_class},
+                             {"INSTANCECREATORUID", creator},
+                             {"FILEEXISTS", "Y"}});
+    Insert(table, {{"SOPINSTANCEUID", uid}, {"TITLE", "PRELIMINARY"}});
   }
   Execute("UPDATE SROBJECTS SET COMPLETED = 'N'");
-  for (const auto& [status, expected] : {std::pair(120, 0), {180, 0}, {200, 2}}) {
+  for (const auto& [status, expected] : {std::pair(120, 0), {180, 0}, {200, 4}}) {
     Execute("UPDATE PATIENTSTUDY SET STATUSORDER = " + std::to_string(status));
     EXPECT_EQ(sent(), expected) << status;
   }
@@ -1107,10 +1117,19 @@ TEST_F(SendingTest, ARuleForAStatusSendsTheWholeStudyOnceItHasThat) {
   Execute("UPDATE STUDYSTATUSVALUES SET STATUSORDER = 205 WHERE STATUSORDER = 200");
   EXPECT_EQ(sent(), 0) << "only the number is new";
 
-  Execute("DELETE FROM TRANSMITSTUDYLIST");
-  Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 180, ORIGINALRECEIVEDAETITLE = 'Clinic'");
-  Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 205");
-  EXPECT_EQ(sent(), 1) << "it has come from there";
+  const auto sign_again = [&] {
+    Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 170");
+    Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 205");
+    return sent();
+  };
+  Insert("TRANSMITLOG",
+         {{"STUDYINSTANCEUID", Uid(1)}, {"SERVICENAME", "Clinic"}, {"NUMOBJECTS", 1}});
+  EXPECT_EQ(sign_again(), 4) << "a user has sent a single image";
+  Execute("UPDATE TRANSMITLOG SET NUMOBJECTS = 4");
+  EXPECT_EQ(sign_again(), 0);
+  Execute("DELETE FROM TRANSMITLOG");
+  Execute("UPDATE PATIENTSTUDY SET ORIGINALRECEIVEDAETITLE = 'Clinic'");
+  EXPECT_EQ(sign_again(), 1) << "all but the key images has come from there";
 }
 
 TEST_F(SendingTest, AStationIsSentToWithinItsHoursUnlessItIsUrgent) {

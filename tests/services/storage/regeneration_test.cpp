@@ -10,6 +10,7 @@
 #include "contract/db_regeneration_service.h"
 #include "contract/patient_study_series_record_service.h"
 #include "contract/volume_provider_service.h"
+#include "data/dicomtypes/dicom_dates.h"
 #include "data/storage/dicom_file_system.h"
 #include "dicom/import/bulk_import.h"
 #include "dicom/import/import_manager.h"
@@ -177,12 +178,15 @@ TEST_F(RegenerationTest, TheNewestFileTellsWhatWasCorrected) {
     image->SeriesObjectAttribute.InstanceCreationDate = number == 2 ? "20240301" : "20240201";
     image->StudyAttribute.StudyDescription = number == 2 ? "Neck" : "Chest";
     image->StudyAttribute.SourceAETitle = "CT1";
+    image->StudyAttribute.StudyDate = ConvertDateTimeToDicomDA(Now());
     image->StudyAttribute.StudyStatusID = number == 2 ? "SIGNED" : "COMPLETED";
     const std::vector<std::byte> bytes = image->ToBytes();
     WriteWholeFile(folder_ / "AAAAAAAB" / "AAAAAAAB" / (std::to_string(number) + ".DCM"),
                    {reinterpret_cast<const char*>(bytes.data()), bytes.size()});
   }
+  Execute("INSERT INTO ROUTINGLIST (ROUTINGRULEID, RULEID, STATUSORDER) VALUES (1, 'R', 200)");
   Regenerate();
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM ROUTINGOBJECTQUEUE"), 0) << "it was signed long ago";
   protects_signed.SetValue(false);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM SERIESOBJECTS"), 3);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE STUDYDESCRIPTION = 'Neck'"
