@@ -39,6 +39,9 @@ void TZRDicomSR::CreateRevisedVersion(bool with_all_predecessors) {
   SRAttribute.CreateRevisedVersion(with_all_predecessors);
   GenerateNewSOPInstanceUID();
   SetNewCreationDateTime();
+  // Lists tell the versions apart by it.
+  SeriesObjectAttribute.ContentDate = SeriesObjectAttribute.InstanceCreationDate;
+  SeriesObjectAttribute.ContentTime = SeriesObjectAttribute.InstanceCreationTime;
   SRAttribute.SyncFromDataset();
 }
 

@@ -83,6 +83,7 @@ TEST_F(ReportTest, IsWrittenChangedSignedAndRead) {
   auto report = WriteReport("1.2.3.1.8.1", "No findings");
   report->SRAttribute.FileKind = "DOCX";
   report->SetReportData(document);
+  report->SeriesObjectAttribute.ContentDate = "20240201";
   Store(*report);
 
   // A colleague changes it, while patient and study are corrected.
@@ -136,6 +137,7 @@ TEST_F(ReportTest, IsWrittenChangedSignedAndRead) {
             3);
   const TReportStudyInfo info = CoSRInfoService(referring).GetCurrentStudySRInfo("", "", kStudy);
   ASSERT_EQ(info.ReportInfoList.size(), 3u);
+  EXPECT_EQ(info.ReportInfoList[2].SOPInstanceUID, "1.2.3.1.8.1") << "the oldest version";
   std::string signed_uid;
   for (const TReportInfoItem& item : info.ReportInfoList) {
     Binary object;
