@@ -476,13 +476,20 @@ TEST(DocumentConverter, LeavesOutWhatIsStruckOut) {
 }
 
 TEST(DocumentConverter, ShowsAllFindingsAlsoInARowThatRepeatsOnEachPage) {
-  std::string findings;
-  for (int line = 1; line <= 200; ++line) findings += "line" + std::to_string(line) + "\n";
-  const Binary letterhead = ToBytes(
-      "<html><body><table width='600'><thead><tr><td><a "
-      "name='Body'></a></td></tr></thead></table>end");
-  EXPECT_THAT(PagesOf(RunDocumentJob({.document = letterhead, .body = ToBytes(findings)})),
-              AllOf(HasSubstr("line200"), HasSubstr("end")));
+  const auto in_row = [](const std::string& text) {
+    return ToBytes("<html><body><table width='600'><thead><tr><td>" + text +
+                   "</td></tr></thead></table>end");
+  };
+  std::string findings, lines;
+  for (int line = 1; line <= 200; ++line) {
+    findings += "line" + std::to_string(line) + "\n";
+    lines += "line" + std::to_string(line) + "<br>";
+  }
+  for (const DocumentJob& job :
+       {DocumentJob{.document = in_row("<a name='Body'></a>"), .body = ToBytes(findings)},
+        DocumentJob{.document = in_row(lines)}}) {
+    EXPECT_THAT(PagesOf(RunDocumentJob(job)), AllOf(HasSubstr("line200"), HasSubstr("end")));
+  }
 }
 
 TEST(DocumentConverter, KeepsNothingOfSomebodyElseWhoseLetterHasBecomeATemplate) {
