@@ -40,13 +40,20 @@ class TAutoDeleteService : public TZRSecureRemoteADODataModule, public IAutoDele
  public:
   TAutoDeleteService() : TZRSecureRemoteADODataModule({.join_caller = false}) {}
 
-  // Whether all disks for new objects are short of room. Cloud volumes never are, and a disk that
-  // isn't there tells nothing: without any that can be asked, no study has to go.
+  // Whether all disks for new objects are short of room. A disk that isn't there tells nothing, and
+  // a cloud volume has room for everything, unless it takes nothing new: then no study has to go.
   bool NeedsDelete(int FreeSpacePercentage) override {
     const auto volumes = GlobalDICOMFileSystem().Volumes();
     bool any = false;
     for (const auto& volume : volumes->Volumes()) {
-      if (volume->VolumeType() != TVolumeRecord::kDisk || IsBackupVolume(volume->ID())) continue;
+      if (IsBackupVolume(volume->ID())) continue;
+      const std::int64_t reserved = volume->VolumeReservedSpacePercentage();
+      if (volume->VolumeType() == TVolumeRecord::kAzure) {
+        if (reserved > 0) continue;
+        LogMsgFmt("TAutoDeleteService.NeedsDelete - %s has room - auto-delete not required",
+                  volume->ID());
+        return false;
+      }
       try {
         volume->RefreshInfo();
       } catch (const EVolumeNotFound& missing) {
@@ -54,7 +61,6 @@ class TAutoDeleteService : public TZRSecureRemoteADODataModule, public IAutoDele
         return false;
       }
       const std::int64_t free = volume->GetFreeSpacePercentage();
-      const std::int64_t reserved = volume->VolumeReservedSpacePercentage();
       if (FreeSpacePercentage + reserved < free) {
         LogMsgFmt(
             "TAutoDeleteService.NeedsDelete - GetFreeSpacePercentage(%s) > (%d + %d) -"

@@ -218,6 +218,18 @@ TEST_F(RoomTest, WithoutADiskNothingGoes) {
   EXPECT_TRUE(service.NeedsDelete(100));
   EXPECT_FALSE(service.NeedsDelete(-1));
 
+  // A cloud volume without a reserve takes whatever comes.
+  const TVolumeRecord disk{.ID = "DISK", .BasePath = folder_.Path()};
+  for (const int reserve : {0, 5}) {
+    const TVolumeRecord cloud{.ID = "CLOUD",
+                              .BasePath = "https://x.example/c",
+                              .ReservedSpace = reserve,
+                              .AccountKey = "a2V5",
+                              .VolumeType = TVolumeRecord::kAzure};
+    GlobalDICOMFileSystem().Update({disk, cloud});
+    EXPECT_EQ(service.NeedsDelete(100), reserve > 0);
+  }
+
   GlobalDICOMFileSystem().Update({});
   EXPECT_FALSE(service.NeedsDelete(100));
   SetVolume(folder_ / "unplugged");
