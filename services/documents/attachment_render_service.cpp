@@ -1,5 +1,6 @@
 // What is attached to a message, as it came or as pages to look at.
 
+#include <filesystem>
 #include <map>
 
 #include "contract/wadolibrary.h"
@@ -73,6 +74,10 @@ class TAttachmentRenderService : public TZRSecureRemoteADODataModule,
         return NotFound();
       }
       Show(row["FILETYPE"].AsInteger(), GetFileExtUpper(name), Download, MimeType, AttachmentData);
+      // Pages that are saved as "letter.html" can't be opened.
+      if (Download && MimeType == "application/pdf" && GetFileExtUpper(FileName) != "PDF") {
+        FileName = std::filesystem::path(FileName).replace_extension("pdf").string();
+      }
       return {};
     } catch (const std::exception& e) {
       LogMsgFmt("RenderAttachmentData Exception %s", e.what());

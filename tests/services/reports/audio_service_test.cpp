@@ -164,8 +164,9 @@ TEST_F(ReportTest, ShowsAttachmentsToThoseWhoSeeTheMessage) {
                                      {"FILEEXISTS", "Y"},
                                      {"FILETYPE", 0}});
   }
+  std::string name;
   const auto show = [&](const std::string& user, const std::string& guid, bool download) {
-    std::string mime_type, name;
+    std::string mime_type;
     Binary data;
     const TReturnError error =
         CoAttachmentRenderService(LogIn(user))
@@ -176,11 +177,12 @@ TEST_F(ReportTest, ShowsAttachmentsToThoseWhoSeeTheMessage) {
   EXPECT_THAT(PagesOf(show("House", "{1}", false).second), HasSubstr("Größe"));
   EXPECT_EQ(ToText(show("House", "{1}", true).second), "Größe");
   EXPECT_EQ(show("House", "{2}", true).first, "application/pdf") << "its scripts could run";
+  EXPECT_EQ(name, "page.pdf");
   EXPECT_EQ(show("House", "{3}", false).first, "application/octet-stream");
   EXPECT_EQ(show("Wilson", "{1}", true).first, "");
 
   std::filesystem::remove(folder_ / "volume" / "letter.txt");
-  std::string mime_type, name;
+  std::string mime_type;
   Binary data;
   EXPECT_EQ(CoAttachmentRenderService(LogIn("House"))
                 .RenderAttachmentData("{M}", "{1}", true, mime_type, data, name)
