@@ -136,8 +136,13 @@ std::vector<Painter> SpineLabelPainters(const TZRSpineLabelingRepository& labels
   if (!found) return {};
   const auto look = std::make_shared<TZRSpineLabelingLookAndFeel>();
   auto& drawing = Configuration().Drawing();
-  look->ShowSpineLabelingXMark = drawing.GlobalShowSpineLabelingXMark.GetValue();
-  look->ShowSpineLabelingArrows = drawing.GlobalShowSpineLabelingArrows.GetValue();
+  const bool is_own = drawing.OverrideGlobalSpineLabelingLook.GetValue();
+  look->ShowSpineLabelingXMark =
+      (is_own ? drawing.UserShowSpineLabelingXMark : drawing.GlobalShowSpineLabelingXMark)
+          .GetValue();
+  look->ShowSpineLabelingArrows =
+      (is_own ? drawing.UserShowSpineLabelingArrows : drawing.GlobalShowSpineLabelingArrows)
+          .GetValue();
   return {[&image, frame, zoom, labels = found->SpineLabelingModel, look](
               Canvas& canvas, const Viewport& viewport, TAnnotationCalc& texts) {
     auto& drawing = Configuration().Drawing();

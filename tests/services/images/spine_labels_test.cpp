@@ -152,6 +152,16 @@ TEST_F(SpineLabelsTest, GoWithAllElseThatPeopleDrew) {
     EXPECT_EQ(middle_of_cross(), plain);
     wanted->SetValue(true);
   }
+
+  // Users may want crosses where the station shows none.
+  model->SetVertebra(0, {"L4", Float64Triple{0, 7, -7}, Float64Triple{0, 7, -35}});
+  EXPECT_EQ(middle_of_cross(), plain);
+  IZRBoolean* const own[] = {&drawing.OverrideGlobalSpineLabelingLook,
+                             &drawing.UserShowSpineLabelingXMark};
+  for (IZRBoolean* setting : own) setting->SetValue(true);
+  picture.Show.Painters = SpineLabelPainters(labels, *image, 0);
+  EXPECT_NE(middle_of_cross(), plain);
+  for (IZRBoolean* setting : own) setting->SetValue(false);
 }
 
 }  // namespace
