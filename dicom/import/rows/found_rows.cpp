@@ -417,12 +417,16 @@ std::optional<DbRow> RowSearch::StudyOfImages(const std::optional<DbRow>& own_st
   return study;
 }
 
-// Where exams of two patients were merged by mistake, users move the series of one of them to a
-// study of that patient. What else the device sends for the patient belongs there, too, though the
-// merge has made its UID the other one's.
+// Where two exams were merged by mistake, users move the series of one of them to another study.
+// What else the device sends of it belongs there, too, though the merge has made its UID the other
+// one's: whatever comes for the patient of that study, or everything once no series of the exam is
+// left.
 std::optional<DbRow> RowSearch::StudyPartedFromOthers() const {
-  if (!found_.study || came_as_ == PatientIdentity{found_.study->AsString("PATIENTID"),
-                                                   found_.study->AsString("ISSUEROFPATIENTID")}) {
+  if (!found_.study) return std::nullopt;
+  const bool is_for_owner =
+      came_as_ == PatientIdentity{found_.study->AsString("PATIENTID"),
+                                  found_.study->AsString("ISSUEROFPATIENTID")};
+  if (is_for_owner && came_under_ == found_.study->AsString("STUDYINSTANCEUID")) {
     return std::nullopt;
   }
   DbStatement parted(connection_,
@@ -431,10 +435,15 @@ std::optional<DbRow> RowSearch::StudyPartedFromOthers() const {
                      " JOIN GENERALSERIES G ON G.INTERNALSTUDYID = S.INTERNALSTUDYID"
                      " WHERE P.PATIENTID = :PATIENTID AND P.ISSUEROFPATIENTID = :ISSUER"
                      " AND G.FIRSTSTUDYINSTANCEUID = :UID"
-                     " AND S.INTERNALSTUDYID = COALESCE(:PLACE, S.INTERNALSTUDYID)");
+                     " AND S.INTERNALSTUDYID = COALESCE(:PLACE, S.INTERNALSTUDYID)"
+                     " AND (P.INTERNALPATIENTID <> :OWNER OR NOT EXISTS("
+                     "SELECT 1 FROM GENERALSERIES L"
+                     " WHERE L.INTERNALSTUDYID = :MERGED AND L.FIRSTSTUDYINSTANCEUID = :UID))");
   parted.Open({{"PATIENTID", came_as_.PatientID},
                {"ISSUER", came_as_.IssuerOfPatientID},
                {"UID", came_under_},
+               {"OWNER", found_.study->AsInteger("INTERNALPATIENTID")},
+               {"MERGED", found_.study->AsInteger("INTERNALSTUDYID")},
                {"PLACE",
                 found_.series ? DbValue(found_.series->AsInteger("INTERNALSTUDYID")) : DbValue()}});
   if (!parted.Fetch() || parted[0].IsNull()) return std::nullopt;
