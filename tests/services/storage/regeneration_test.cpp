@@ -329,6 +329,18 @@ TEST_F(RegenerationTest, HasEndedWhenItIsStoppedBeforeItBegins) {
   }
 }
 
+// Otherwise it would count as done, with nothing found.
+TEST_F(RegenerationTest, AVolumeWhoseDiskIsNotMountedIsNamed) {
+  ASSERT_EQ(StoreObject(*CTImage{}.Make()).status, TStoreStatus::ssSuccess);
+  for (const auto& entry : std::filesystem::directory_iterator(folder_.Path())) {
+    std::filesystem::remove_all(entry);
+  }
+  Regenerate();
+  StringArray errors;
+  Processed(errors);
+  EXPECT_THAT(errors, testing::ElementsAre(HasSubstr("Is its disk mounted?")));
+}
+
 TEST_F(RegenerationTest, AVolumeThatWasRemovedSinceIsNamed) {
   Regenerate();
   GlobalDICOMFileSystem().Update({});
