@@ -2,6 +2,8 @@
 
 #include <libxml/parser.h>
 #include <libxml/uri.h>
+#include <libxslt/extensions.h>
+#include <libxslt/extra.h>
 #include <libxslt/security.h>
 #include <libxslt/transform.h>
 #include <libxslt/xsltInternals.h>
@@ -49,6 +51,10 @@ std::string TransformXML(const XMLDocument& document, const StyleSheet& style) {
   std::call_once(initialized, [] {
     xsltInit();
     xsltSetGenericErrorFunc(nullptr, Ignore);
+    // Style sheets that were made for other processors call it so.
+    for (const char* space : {"http://exslt.org/common", "urn:schemas-microsoft-com:xslt"}) {
+      xsltRegisterExtModuleFunction(BAD_CAST "node-set", BAD_CAST space, xsltFunctionNodeSet);
+    }
   });
 
   const std::string base =

@@ -80,5 +80,19 @@ TEST(Xslt, ReturnsUtf8WhateverTheStyleSheetAsksFor) {
               testing::AllOf(testing::HasSubstr("Müller"), testing::HasSubstr("charset=UTF-8")));
 }
 
+TEST(Xslt, KnowsNodeSetAsOtherProcessorsCallIt) {
+  const XMLDocument document = XMLDocument::Parse("<names><name>A</name><name>B</name></names>");
+  for (const std::string space : {"http://exslt.org/common", "urn:schemas-microsoft-com:xslt"}) {
+    const std::string page = TransformXML(document, {R"(<xsl:stylesheet version="1.0"
+          xmlns:xsl="http://www.w3.org/1999/XSL/Transform" xmlns:other=")" +
+                                                     space + R"(">
+        <xsl:output method="text"/>
+        <xsl:variable name="part"><xsl:copy-of select="//name"/></xsl:variable>
+        <xsl:template match="/"><xsl:value-of select="other:node-set($part)/name[2]"/></xsl:template>
+      </xsl:stylesheet>)"});
+    EXPECT_EQ(page, "B") << space;
+  }
+}
+
 }  // namespace
 }  // namespace station
