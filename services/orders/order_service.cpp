@@ -307,20 +307,25 @@ class TRISPatientOrderInfoService : public TZRSecureRemoteADODataModule,
     return refusal.ErrorCode != 0 ? refusal : result;
   }
 
-  // Whoever sees the studies of one facility alone has to see who is coming there. A room that the
-  // study's form has named before is one of the former facility.
+  // Whoever sees the studies of one facility alone has to see who is coming there. If the study's
+  // form has named a room, it is now this one. A department is one of the facility.
   void MoveToRoom(int study, int room, const std::string& user) {
     Execute(*this,
-            {"MERGE INTO PATIENTSTUDY S USING (SELECT F.FACILITYNAME, O.ROOM FROM RESOURCES R"
-             " JOIN FACILITIES F ON F.INTERNALFACILITYID = R.INTERNALFACILITYID"
+            {"MERGE INTO PATIENTSTUDY S USING (SELECT F.FACILITYNAME, R.INTERNALDEPTID, O.ROOM"
+             " FROM RESOURCES R JOIN FACILITIES F ON F.INTERNALFACILITYID = R.INTERNALFACILITYID"
              " LEFT JOIN ROOMS O ON O.INTERNALROOMID = R.INTERNALROOMID"
              " WHERE R.INTERNALRESOURCEID = ?) R ON S.INTERNALSTUDYID = ?"
-             " AND S.INSTITUTIONNAME IS DISTINCT FROM R.FACILITYNAME"
+             " AND (S.INSTITUTIONNAME IS DISTINCT FROM R.FACILITYNAME"
+             " OR (S.SCHEDULEDEXAMROOM > '' AND S.SCHEDULEDEXAMROOM <> R.ROOM))"
              " AND NOT HAS_IMAGES(S.INTERNALSTUDYID)"
+             " WHEN MATCHED AND S.INSTITUTIONNAME = R.FACILITYNAME THEN"
+             " UPDATE SET SCHEDULEDEXAMROOM = R.ROOM, LASTUPDATEUSER = ?, CHANGEDBYSESSION = ?"
              " WHEN MATCHED THEN UPDATE SET INSTITUTIONNAME = R.FACILITYNAME,"
              " SCHEDULEDEXAMROOM = IIF(S.SCHEDULEDEXAMROOM > '', R.ROOM, NULL),"
+             " INTERNALDEPARTMENTID = IIF(S.INTERNALDEPARTMENTID > 0, R.INTERNALDEPTID, NULL),"
+             " DEPARTMENTNAME = NULL, PATLOCROOMDESC = NULL,"
              " LASTUPDATEUSER = ?, CHANGEDBYSESSION = ?",
-             room, study, user, SessionGUID()});
+             room, study, user, SessionGUID(), user, SessionGUID()});
   }
 
   // Booking a room for a study that was cancelled, or given up without images, makes it an order

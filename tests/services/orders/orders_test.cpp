@@ -87,18 +87,40 @@ TEST_F(OrdersTest, ARoomAndAPatientHaveOneAppointmentAtATime) {
 TEST_F(OrdersTest, AnExamIsSeenWhereItsRoomIs) {
   AddPatient("P1", {{"INTERNALPATIENTID", 7}});
   Insert("FACILITIES", {{"INTERNALFACILITYID", 2}, {"FACILITYNAME", "South"}});
-  Execute("UPDATE RESOURCES SET INTERNALFACILITYID = 2 WHERE INTERNALRESOURCEID = 13");
+  for (const auto& [room, facility] : {std::pair{11, 1}, {12, 1}, {13, 2}}) {
+    Insert("DEPARTMENTS", {{"INTERNALDEPTID", room},
+                           {"INTERNALFACILITYID", facility},
+                           {"DEPTNAME", "D" + std::to_string(room)}});
+    Insert("ROOMS", {{"INTERNALROOMID", room},
+                     {"INTERNALFACILITYID", facility},
+                     {"INTERNALDEPTID", room},
+                     {"ROOM", "R" + std::to_string(room)}});
+    Execute(
+        "UPDATE RESOURCES SET INTERNALFACILITYID = :FACILITY, INTERNALDEPTID = :ROOM,"
+        " INTERNALROOMID = :ROOM WHERE INTERNALRESOURCEID = :ROOM",
+        {{"FACILITY", facility}, {"ROOM", room}});
+  }
   const TRISStudySummaryInfo study = Order(7, {11}).StudySummaryInfoList[0];
-  Execute("UPDATE PATIENTSTUDY SET SCHEDULEDEXAMROOM = 'Room 11'");
+  Execute(
+      "UPDATE PATIENTSTUDY SET SCHEDULEDEXAMROOM = 'R11', INTERNALDEPARTMENTID = 11,"
+      " PATLOCROOMDESC = 'R11'");
   const int technologist = AddUser("technologist");
   Execute("UPDATE GROUPLIST SET ACCESSTYPE = 3 WHERE GROUPNAME = 'technologist'");
   Execute("INSERT INTO USERTOFACILITYMAP (INTERNALUSERID, INTERNALFACILITYID) VALUES (:ID, 2)",
           {{"ID", technologist}});
   const ServiceConnection south = LogIn("technologist");
-  for (const auto& [room, exams] : {std::pair{11, 0}, {13, 1}}) {
+  const struct {
+    int room, exams;
+    const char* place;
+  } cases[] = {
+      {11, 0, "North R11 D11 R11"}, {12, 0, "North R12 D11 R11"}, {13, 1, "South R13 D13 "}};
+  for (const auto& [room, exams, place] : cases) {
     EXPECT_EQ(Book(orders_, study, room, noon_, 1), 0);
-    EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE SCHEDULEDEXAMROOM = 'Room 11'"),
-              1 - exams);
+    const TPatientStudyInfo form =
+        CoRISStudyInfoService(admin_).GetStudyInfo(study.StudyInstanceUID);
+    EXPECT_EQ(form.InstitutionName + " " + form.ScheduledExamRoom + " " + form.DepartmentName +
+                  " " + form.PatLocRoomDesc,
+              place);
     EXPECT_THAT(CoPatientAndStudyQueryService(south)
                     .GetStudiesForUserMatchingCriteria(Request())
                     .StudySourceInfoList,
