@@ -26,7 +26,13 @@ std::string WithoutUmlauts(std::string text) {
   return text;
 }
 std::string WithUmlauts(std::string text) {
-  for (const auto& [letter, pair] : kUmlauts) text = FastStringReplace(text, pair, letter, kAll);
+  for (const auto& [letter, pair] : kUmlauts) {
+    for (std::size_t at = 0; (at = text.find(pair, at)) != text.npos; ++at) {
+      // "Bauer" and "Bräuer" have none there.
+      const bool is_diphthong = at > 0 && std::string_view("aeä").find(text[at - 1]) != text.npos;
+      if (!is_diphthong) text.replace(at, pair.size(), letter);
+    }
+  }
   return text;
 }
 

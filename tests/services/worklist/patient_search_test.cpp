@@ -139,6 +139,9 @@ TEST_F(PatientSearchTest, FindsANameWithAndWithoutItsUmlauts) {
     request.PatientQueryInfo->LastName = typed;
     EXPECT_THAT(Find(request), ElementsAre("P1", "Q5")) << typed;
   }
+  AddPatient("Q6", {{"FAMILYNAME", "Bräuer-Köhler"}});
+  request.PatientQueryInfo->LastName = "BRAEUER-KOEHLER";
+  EXPECT_THAT(Find(request), ElementsAre("Q6"));
 }
 
 TEST_F(PatientSearchTest, PagesGoOnBehindTheLastPatient) {
