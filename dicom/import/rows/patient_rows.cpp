@@ -257,8 +257,9 @@ void PatientStep::ExchangeContact(Precedence precedence) {
     changes_.Set(attribute.PatientsAddress, stored.FullAddress());
   } else {
     bool is_changed = false;
-    const bool is_moved = is_other && !address.City.empty() && !SameText(address.City, stored.City);
-    const bool is_whole = is_moved || (is_other && arrival_.options.process_all);
+    // Some devices have the town in the same text as the street.
+    const bool is_whole =
+        is_other && (arrival_.options.process_all || !SameText(address.City, stored.City));
     for (const auto& [column, part] : kAddressColumns) {
       const bool is_removed = is_whole && (address.*part).empty();
       if (is_removed) row_.Set(column, DbValue());

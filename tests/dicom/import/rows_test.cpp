@@ -163,16 +163,18 @@ TEST_F(ImportRowsTest, AnAddressIsNotMadeOfTwo) {
                {"RING 1^WIEN^W^", false, "Ring 1^Wien^W^1010"},
                {"Platz 3^Linz^^4020", true, "Platz 3^Linz^^4020"},
                {"Weg 4^Linz^^", false, "Weg 4^Linz^^4020", true},
-               {"Allee 5^Bonn^^", false, "Allee 5^Bonn^^", true}};
+               {"Allee 5^Bonn^^", false, "Allee 5^Bonn^^", true},
+               {"Allee 6, Ulm^^^", false, "Allee 6, Ulm^^^", true}};
   int number = 1;
   for (const auto& [arrives, is_correction, stored, is_newer] : cases) {
     SCOPED_TRACE(arrives);
     auto object = is_newer ? MakeNewerObject(++number) : MakeObject(++number);
     object->PatientAttribute.PatientsAddress = arrives;
     Import(*object, {.process_all = is_correction});
-    EXPECT_EQ(Rows("SELECT ADDRESS || '^' || CITY || '^' || COALESCE(STATE, '') || '^' ||"
-                   " COALESCE(ZIPCODE, '') FROM PATIENTMODULE"),
-              stored);
+    EXPECT_EQ(
+        Rows("SELECT ADDRESS || '^' || COALESCE(CITY, '') || '^' || COALESCE(STATE, '') || '^' ||"
+             " COALESCE(ZIPCODE, '') FROM PATIENTMODULE"),
+        stored);
     EXPECT_EQ(object->PatientAttribute.PatientsAddress(), stored);
   }
 }
