@@ -126,6 +126,10 @@ TEST_F(OrdersTest, AnExamIsSeenWhereItsRoomIs) {
                     .StudySourceInfoList,
                 SizeIs(exams));
   }
+  const std::string unbooked = Order(7, {11}).StudySummaryInfoList[0].StudyInstanceUID;
+  Execute("EXECUTE PROCEDURE MERGESTUDIES('" + study.StudyInstanceUID + "', '" + unbooked +
+          "', 'ADMIN')");
+  EXPECT_EQ(CoRISStudyInfoService(admin_).GetStudyInfo(unbooked).InstitutionName, "South");
 }
 
 TEST_F(OrdersTest, AnAuthorizationHoldsForWholeDays) {
