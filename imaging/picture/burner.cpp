@@ -58,6 +58,13 @@ double FontSizeFactor(TPoint size) {
   return std::min(double(size.X) / kScreen.X, double(size.Y) / kScreen.Y);
 }
 
+// Viewers write a direction at the middle of the upper edge, in letters of their own size.
+void KeepOffDirection(Canvas&, const Viewport&, TAnnotationCalc& texts) {
+  const TPoint letter = texts.Measure("A");
+  const int middle = texts.Picture().X / 2;
+  texts.Reserve({middle - letter.X, 0, middle + letter.X, 2 * letter.Y});
+}
+
 // Lest the state keeps to an image that is no longer what it was.
 struct Detaching {
   TZRPSAttribute& State;
@@ -117,6 +124,7 @@ BurntFrame DrawFrame(const std::shared_ptr<TZRDicomImage>& image, int number,
   if (spine_labels) {
     picture.Show.Painters =
         SpineLabelPainters(*spine_labels, *image, number, picture.Show.FontSizeFactor);
+    picture.Show.Painters.push_back(KeepOffDirection);  // the last one comes first
   }
   burnt.Picture = {.PhotometricInterpretation = attribute.PhotometricInterpretation(),
                    .Columns = size.X,

@@ -501,6 +501,20 @@ TEST(Burner, FiltersAndSpineLabelsAreInThePixels) {
   EXPECT_TRUE(TZRPictureBurner(labeled).Burn(std::vector<std::shared_ptr<TZRDicomPS>>(1), labels));
   EXPECT_EQ(value(*labeled, {kBright.X + 1, kBright.Y + 1}), 4095);
   EXPECT_EQ(value(*labeled, {kBright.X + 9, kBright.Y}), 0);
+
+  const auto axial = MakeAxialSlice(0);
+  model->SetVertebra(0, {"L4", Float64Triple{0, 0, 9}, Float64Triple{0, 0, -9}});
+  EXPECT_TRUE(TZRPictureBurner(axial).Burn(std::vector<std::shared_ptr<TZRDicomPS>>(1), labels));
+  const auto is_written = [&](int from, int to) {
+    for (int y = from; y < to; ++y) {
+      for (int x = 0; x < kBright.X; ++x) {
+        if (value(*axial, {x, y}) > 0) return true;
+      }
+    }
+    return false;
+  };
+  EXPECT_FALSE(is_written(0, 15)) << "where viewers write a direction";
+  EXPECT_TRUE(is_written(15, kSliceSize));
 }
 
 }  // namespace
