@@ -131,6 +131,7 @@ TEST_F(ParentInfoTest, ObjectsForgetWhatUsersHaveEmptied) {
   image->SeriesAttribute.SeriesDescription = "Left knee";
   ProcessObject(*image);
   Execute("UPDATE PATIENTMODULE SET BIRTHDATE = NULL, LANGUAGE = NULL, SSN = NULL");
+  Execute("UPDATE PATIENTSTUDY SET MADENUMBER = 'A7'");  // for the order
   Execute(
       "UPDATE PATIENTSTUDY SET STUDYDESCRIPTION = NULL, STUDYID = NULL, ACCESSIONNUMBER = NULL");
   Execute("UPDATE GENERALSERIES SET SERIESDESCRIPTION = NULL");
