@@ -1,6 +1,7 @@
 // A disk runs full, and the station makes room: the right studies go, with their files.
 
 #include <gmock/gmock.h>
+#include <unistd.h>
 
 #include <filesystem>
 
@@ -266,6 +267,22 @@ TEST_F(RoomTest, ADiskThatKeepsItsFilesCostsNoFurtherStudies) {
   ReplaceByFolder(File(1));
   MakeAllRoom();
   EXPECT_THAT(Studies(), ElementsAre(2, 3));
+}
+
+// Another name keeps the bytes of a deleted file, as a snapshot does. Nobody else writes there.
+TEST_F(RoomTest, ADiskThatGetsNoEmptierKeepsItsStudies) {
+  const std::filesystem::path disk = "/dev/shm/station_test_" + std::to_string(::getpid());
+  constexpr int kStudies = 110;
+  for (int study = 1; study <= kStudies; ++study) {
+    AddStoredStudy(study, 1000 - study);
+    const std::string name = std::to_string(study) + ".dcm";
+    WriteWholeFile(disk / "images" / name, "image");
+    std::filesystem::create_hard_link(disk / "images" / name, disk / name);
+  }
+  SetVolume(disk);
+  EXPECT_THROW(MakeAllRoom(), EROException);
+  EXPECT_EQ(Studies().size(), kStudies - 100);
+  std::filesystem::remove_all(disk);
 }
 
 // As when objects are moved to another volume.
