@@ -65,6 +65,8 @@ TEST(CharacterSets, AreReadAsTheyWereMeant) {
       {"ISO_IR 192", "山本^太\xe9\x83", "山本^太"},
       {"ISO_IR 13", "\x8eR\x96{^\x91\xbe\x98Y", "山本^太郎"},
       {"ISO-IR 144", "\xbb\xee\xda", "Люк"},
+      {"ISO_2022_IR_87", "\x1b$B|b66\x1b(B", "髙橋"},
+      {"ISO_IR 87", "\x1b$B|b66\x1b(B", "髙橋"},
       {"ISO_IR 203", "\xbd\xa4", "œ€"},
       {"\\ISO 2022 IR 149", "\x1b$)C\xfb\xf3^\xd1\xce\xd4\xd7", "洪^吉洞"},
       {"\\ISO 2022 IR 149", "\xc8\xab^\xc8\xa3", "홍^호"},
