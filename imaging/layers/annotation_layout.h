@@ -57,6 +57,7 @@ class VEXDRA_EXPORTED TAnnotationCalc {
   void Add(TDispSize text) { texts_.push_back(std::move(text)); }
   // Keeps texts away.
   void Reserve(const TRect& rect) { reserved_.push_back(rect); }
+  const std::vector<TRect>& Reserved() const { return reserved_; }
   void ClearDispPars();
 
   // Where texts may lie: all of the picture, unless something takes a side of it.

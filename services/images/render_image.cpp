@@ -345,7 +345,7 @@ Bitmap Draw(const LoadedImage& loaded, const TImageRequestInfo& request, View& v
     if (stored && request.GenerateGraphicObjectList) {
       ListMeasurements(stored->Measurements(uid, number), result);
     }
-    ListTexts(loaded, request, shown, viewport.Font, result);
+    ListTexts(loaded, request, shown, viewport, result);
   }
   return bitmap;
 }

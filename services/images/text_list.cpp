@@ -30,6 +30,23 @@ void Describe(const TDispSize& text, const TextFont& font, TZRAnnotationCalcInfo
   SetRect(text.Rect, *item.Rect);
 }
 
+// The picture has the labels of a spine. Front ends enlarge them with it.
+void KeepOffSpineLabels(const LoadedImage& loaded, const ShownImage& image, const Viewport& picture,
+                        const Viewport& viewport, Canvas& canvas, TAnnotationCalc& texts) {
+  const TRect region = Float64RectToRect(picture.Region);
+  TAnnotationCalc labels(canvas, picture.Font, {region.Right, region.Bottom});
+  for (const Painter& paint : SpineLabelPainters(loaded.SpineLabels, image.Image, image.Frame)) {
+    paint(canvas, picture, labels);
+  }
+  const TFloat64Rect &from = picture.Shown, &to = viewport.Shown;
+  const double scale = (to.Right - to.Left) / (from.Right - from.Left);
+  for (const TRect& label : labels.Reserved()) {
+    texts.Reserve(Float64RectToRect(
+        {to.Left + (label.Left - from.Left) * scale, to.Top + (label.Top - from.Top) * scale,
+         to.Left + (label.Right - from.Left) * scale, to.Top + (label.Bottom - from.Top) * scale}));
+  }
+}
+
 }  // namespace
 
 bool WantsTexts(const TImageRequestInfo& request) {
@@ -47,7 +64,8 @@ PictureTexts ChooseTexts(const LoadedImage& loaded, const TImageRequestInfo& req
 }
 
 void ListTexts(const LoadedImage& loaded, const TImageRequestInfo& request, const ShownImage& image,
-               const TextFont& font, RenderedImage& result) {
+               const Viewport& picture, RenderedImage& result) {
+  const TextFont& font = picture.Font;
   const TZRImageAttribute& attribute = loaded.Image->ImageAttribute;
   const TPoint size{attribute.Columns(), attribute.Rows()};
   const OutputArea output{request.AnnotationWidth, request.AnnotationHeight, image.Alignment};
@@ -68,9 +86,7 @@ void ListTexts(const LoadedImage& loaded, const TImageRequestInfo& request, cons
       .SUVType = request.SUVType,
       .Slice = {request.CalculatedSliceLocation, request.CalculatedSliceSpacing}};
   PlaceAnnotations(image, all, viewport, texts);
-  for (const Painter& paint : SpineLabelPainters(loaded.SpineLabels, image.Image, image.Frame)) {
-    paint(canvas, viewport, texts);  // only to keep its place: the picture has these labels
-  }
+  KeepOffSpineLabels(loaded, image, picture, viewport, canvas, texts);
   const auto ruler = PlaceRulerAndDirections(image, all, viewport, texts);
   for (const TDispSize& text : texts.Texts()) Describe(text, font, result.AnnotationList.Add());
   if (!ruler || !request.GenerateRuler) return;

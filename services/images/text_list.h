@@ -11,6 +11,6 @@ PictureTexts ChooseTexts(const LoadedImage& loaded, const TImageRequestInfo& req
 
 // Lists the texts around a picture for front ends, which write them on one of their own size.
 void ListTexts(const LoadedImage& loaded, const TImageRequestInfo& request, const ShownImage& image,
-               const TextFont& font, RenderedImage& result);
+               const Viewport& picture, RenderedImage& result);
 
 }  // namespace station

@@ -23,15 +23,16 @@ class SpineLabelsTest : public RenderTest {
     ProcessObject(*object);
   }
 
-  // Marks a place of the image that is given in pixels.
+  // Marks a place of the image that is given in pixels. With an end, it gets its name, too.
   void Label(const std::string& uid, const std::string& time, TFloat64Point pixel,
-             const std::string& frame_of_reference = "1.2.3.7") const {
+             const std::string& frame_of_reference = "1.2.3.7",
+             std::optional<Float64Triple> end = {}) const {
     const auto labels =
         Identify(CreateNewSpineLabeling({.StudyInstanceUID = "1.2.3.1"}, frame_of_reference), uid);
     labels->SeriesAttribute.SeriesInstanceUID = "1.2.3.1." + uid;
     labels->DicomInfo().SetTagStr({0x0008, 0x0023}, "20240201");
     labels->DicomInfo().SetTagStr({0x0008, 0x0033}, time);
-    labels->SetVertebrae({{{"L4", Float64Triple{0, pixel.X * 0.7, -pixel.Y * 0.7}, {}}}});
+    labels->SetVertebrae({{{"L4", Float64Triple{0, pixel.X * 0.7, -pixel.Y * 0.7}, end}}});
     ProcessObject(*labels);
   }
 
@@ -74,6 +75,17 @@ TEST_F(SpineLabelsTest, AreDrawnWhereTheRequestWantsAnnotations) {
   const Answer without = GetImage(request);
   EXPECT_EQ(without.error.ErrorString, "");
   EXPECT_TRUE(is_marked(20, 30));
+}
+
+TEST_F(SpineLabelsTest, StayLegibleWhereFrontEndsEnlargeThePicture) {
+  Label("1.9.1", "110000", {32, 0}, "1.2.3.7", Float64Triple{0, 32 * 0.7, -16 * 0.7});
+  TImageRequestInfo request = Request(image_);
+  request.ShowAnnotations = request.GenerateAnnotationList = true;
+  request.AnnotationWidth = request.AnnotationHeight = 4 * image_.Size;
+  const Answer shown = GetImage(request);
+  const auto head = std::ranges::find(shown.Annotations, "H", &TZRAnnotationCalcInfo::Text);
+  ASSERT_NE(head, shown.Annotations.end());
+  EXPECT_GE(head->Rect->Top, 4 * 12) << "below the label";
 }
 
 TEST_F(SpineLabelsTest, CanBeCorrected) {
