@@ -118,8 +118,9 @@ void Attribute<T>::operator=(const T& value) {
   }
   // Callers who see only the first of several values replace only that one.
   if (rule_.read == FirstValue && !is_nothing) text = WithFirst(place.GetTagStr(tag_), text);
-  const bool exists = place.TagExists(tag_);
-  if (exists ? place.GetTagStr(tag_) != text : !(is_nothing && rule_.optional)) {
+  const std::string stored = place.GetTagStr(tag_);
+  if (is_nothing && rule_.optional && stored.empty()) return;  // an empty element is no 0 either
+  if (!place.TagExists(tag_) || stored != text) {
     RemoveCompanions(place, tag_, text);
     if (std::ranges::count(kOrderNumbers, tag_) > 0) RenumberOrders(place, tag_, text);
     place.SetTagStr(tag_, text);

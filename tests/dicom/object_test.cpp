@@ -217,11 +217,9 @@ TEST(Header, SaysNothingThatItsObjectDoesNot) {
   dataset.RemoveTag(kRatio);
   dataset.RemoveTag(kInstanceNumber);
   const std::pair<DcmTagKey, std::string> exact[] = {
-      {{0x0020, 0x0052}, "1.2.3"},
-      {{0x0020, 0x0032}, "-159.82565509\\0\\1.50e+01"},
-      {{0x0018, 0x1164}, "0.8\\0.8"},
-      {{0x0010, 0x1000}, "A\\B"},
-      {{0x0028, 0x0030}, "0.7231404958\\0.7231404958"}};
+      {{0x0020, 0x0052}, "1.2.3"},    {{0x0020, 0x0032}, "-159.82565509\\0\\1.50e+01"},
+      {{0x0018, 0x1164}, "0.8\\0.8"}, {{0x0010, 0x1000}, "A\\B"},
+      {{0x0010, 0x1020}, ""},         {{0x0028, 0x0030}, "0.7231404958\\0.7231404958"}};
   for (const auto& [tag, value] : exact) dataset.SetTagStr(tag, value);
 
   const auto header = ReadDicomHeader(StripDicomObjectHeader(*object));
