@@ -753,7 +753,10 @@ TEST_F(WorklistEditorTest, WorklistsExchangeTheirNames) {
   rows.rows[0].Set("WORKLISTNAME", "D");
   rows.rows[2].Delete();
   request.PendingDef->Data = EncodeAsVariant(rows.Changes());
-  EXPECT_THAT(Names(*service.GetWorklistDefForRole(request).WorklistDef), ElementsAre("B", "D"));
+  const TWorklistDefResponse response = service.GetWorklistDefForRole(request);
+  EXPECT_THAT(Names(*response.WorklistDef), ElementsAre("B", "D"));
+  rows.Reconcile(DecodeVariant(response.PendingUpdateResults));
+  EXPECT_EQ(rows.rows[0].AsString("DESCRIPTION"), "B") << "in the editor, which goes on";
 }
 
 TEST_F(WorklistEditorTest, ASlipInTheCriteriaIsToldBeforeItIsSaved) {
