@@ -125,11 +125,11 @@ class TAutoDeleteService : public TZRSecureRemoteADODataModule, public IAutoDele
           return;
         }
         if (!NeedsDelete(wanted_free_space)) return;
-        // So would a disk that keeps the files for its snapshots.
         const std::int64_t free = FreeSpace();
         in_vain = free > most_free ? 0 : in_vain + 1;
         most_free = std::max(most_free, free);
-        if (in_vain == kMostInVain) {
+        // So would a disk that keeps the files for its snapshots.
+        if (in_vain >= kMostInVain && !WaitForMore(most_free)) {
           throw EStationError("Deleting studies makes no room. Does the disk keep snapshots?");
         }
       }
@@ -147,6 +147,16 @@ class TAutoDeleteService : public TZRSecureRemoteADODataModule, public IAutoDele
       if (counts) free += volume->GetFreeSpace();
     }
     return free;
+  }
+
+  // Some file systems count what was deleted half a minute later. False when it never comes.
+  bool WaitForMore(std::int64_t free) {
+    const auto end = steady_clock::now() + std::chrono::minutes(1);
+    while (FreeSpace() <= free && !IsTimeUp()) {
+      if (steady_clock::now() > end) return false;
+      std::this_thread::sleep_for(milliseconds(500));
+    }
+    return true;
   }
 
   // Of a study that is gone.
