@@ -72,7 +72,9 @@ class SeriesStep : public ImportStep {
     }
     ExchangeTime(row_, "SERIESDATETIME", StudyUTCOffset(study_), attribute.SeriesDate,
                  attribute.SeriesTime, precedence);
+    const std::string told_side = attribute.Laterality();
     ExchangeAll(row_, attribute, kSeriesColumns, precedence);
+    if (HasOwnSide()) changes_.Set(attribute.Laterality, told_side);
     if (!is_info) DescribeImages();
     Post(row_);
     changes_.Set(attribute.SeriesInstanceUID, row_.AsString("SERIESINSTANCEUID"));
@@ -84,6 +86,7 @@ class SeriesStep : public ImportStep {
   DbRow FindRow() const;
   DbRow NewRow() const;
   Precedence WhoWins() const;
+  bool HasOwnSide() const;
   void DescribeImages();
   int FreeNumber(int number) const;
   void SetNumber(int number);
@@ -118,6 +121,13 @@ Precedence SeriesStep::WhoWins() const {
       arrival_.IsNewer(found_.told, found_.series->AsDateTime("SERIESTIMESTAMP")) &&
       !IsCorrected(4, "G.SERIESINSTANCEUID", row_.AsString("SERIESINSTANCEUID"));
   return is_newer ? kObjectFirst : kRowFirst;
+}
+
+// The file of such an image keeps what its device has told of the series, too. It shows that a user
+// has corrected the side since, and not the device meant two.
+bool SeriesStep::HasOwnSide() const {
+  const auto* image = dynamic_cast<const TZRDicomImage*>(&object_);
+  return image && !image->ImageAttribute.ImageLaterality().empty();
 }
 
 void SeriesStep::DescribeImages() {

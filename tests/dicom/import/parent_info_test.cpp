@@ -146,22 +146,24 @@ TEST_F(ParentInfoTest, ObjectsForgetWhatUsersHaveEmptied) {
 
 TEST_F(ParentInfoTest, ImagesAreOfTheSideThatAUserHasGivenTheirSeries) {
   int number = 0;
-  for (const auto& [told, first, second, expected] : {std::tuple("", "L", "L", "RR"),
-                                                      {"L", "L", "L", "RR"},
-                                                      {"", "L", "R", "LR"},
-                                                      {"", "", "L", "R"},
-                                                      {"R", "L", "L", "LL"}}) {
+  for (const auto& [told, first, second, expected] : {std::tuple("", "L", "L", "RRR"),
+                                                      {"L", "L", "L", "RRR"},
+                                                      {"", "L", "R", "LRR"},
+                                                      {"", "", "L", "RR"},
+                                                      {"R", "L", "L", "LLL"}}) {
     const std::string series = "1.2.3.9." + std::to_string(number);
-    for (const char* const side : {first, second}) {
+    for (const char* const side : {first, second, second}) {  // the last one comes later
       const auto image = std::dynamic_pointer_cast<TZRDicomImage>(
           CTImage{.SeriesInstanceUID = series, .InstanceNumber = ++number}.Make());
       image->SeriesAttribute.Laterality = told;
       image->ImageAttribute.SetImageLaterality(side);
       ProcessObject(*image);
+      if (number % 3 == 2) {
+        Execute("UPDATE GENERALSERIES SET LATERALITY = 'R', ISCORRECTED = 'Y'");
+      }
     }
-    Execute("UPDATE GENERALSERIES SET LATERALITY = 'R', ISCORRECTED = 'Y'");
     std::string shown;
-    for (const int image : {number - 1, number}) {
+    for (const int image : {number - 2, number - 1, number}) {
       shown +=
           std::dynamic_pointer_cast<TZRDicomImage>(Shown(image))->ImageAttribute.ImageLaterality();
     }
