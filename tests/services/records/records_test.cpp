@@ -630,6 +630,21 @@ TEST_F(RecordsTest, AnOrderIsMadeOnceImagesOfAnotherExamAreMovedToIt) {
   EXPECT_EQ(status_with(images), "COMPLETED");
   records.DeleteSeriesRecord(images.SeriesInstanceUID, "", "");
   EXPECT_EQ(status(), "ORDERED") << "they were sent again for the right exam";
+
+  // Of some exams there is only a PDF file. Letters are listed with them, and with those to be
+  // made.
+  for (const char* const former : {"ORDERED", "COMPLETED"}) {
+    TStudyRecord exam = NewStudy("ECG");
+    exam.Status = former;
+    TSeriesRecord document;
+    document.InternalStudyID = Save(exam).InternalStudyID;
+    document.Modality = "DOC";
+    document = Save(document);
+    Insert("SERIESOBJECTS", {{"SOPINSTANCEUID", std::string("1.2.4.") + former},
+                             {"SERIESINSTANCEUID", document.SeriesInstanceUID},
+                             {"SOPCLASSUID", "1.2.840.10008.5.1.4.1.1.104.1"}});
+    EXPECT_EQ(status_with(document), former);
+  }
 }
 
 TEST_F(RecordsTest, TheAuditTellsWhoCorrectedThem) {
