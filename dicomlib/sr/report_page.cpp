@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <cstring>
 #include <ostream>
+#include <regex>
 #include <sstream>
 #include <string>
 #include <utility>
@@ -140,6 +141,20 @@ std::string in_users_form(const tm& time, nl_item form) {
   return {text, strftime_l(text, sizeof text, pattern.c_str(), &time, users)};
 }
 
+// DCMTK numbers the items of all reports in a row, while whoever reads the XML counts from its
+// root.
+std::string numbered_from_root(const std::string& xml, std::size_t root) {
+  static const std::regex kNumber(" (id|ref)=\"(\\d+)");
+  std::string result;
+  auto rest = xml.begin();
+  for (std::sregex_iterator found(xml.begin(), xml.end(), kNumber), end; found != end; ++found) {
+    const std::ssub_match& number = (*found)[2];
+    result.append(rest, number.first).append(std::to_string(std::stoull(number) - root + 1));
+    rest = number.second;
+  }
+  return result.append(rest, xml.end());
+}
+
 }  // namespace
 
 OFCondition RenderHtml(Report& report, const PageFrame& frame, std::ostream& page) {
@@ -197,7 +212,7 @@ OFCondition RenderXml(Report& report, std::ostream& xml) {
   std::string written = std::move(text).str();
   std::ranges::replace_if(
       written, [](unsigned char c) { return c < ' ' && c != '\t' && c != '\n' && c != '\r'; }, ' ');
-  xml << written;
+  xml << numbered_from_root(written, document.getTree().gotoRoot());
   return result;
 }
 

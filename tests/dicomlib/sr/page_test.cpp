@@ -132,15 +132,17 @@ TEST_F(Page, TakesItsHeaderFromTheObject) {
 }
 
 TEST_F(Page, AsXmlCanBeReadWhateverItsTextsHold) {
+  object = new_report(QUENNIC_REPORT_COMPREHENSIVE);
+  report = open(object);
+  TSRDocumentTree* tree = TSRDocument_getDocumentTree(report.get());
   add_text(report, "Findings", "Page 1\fPage 2\nEnd");
+  const uint64_t findings = TSRDocumentTree_getNodeID(tree);
+  add_text(report, "Impression", "as described");
+  EXPECT_TRUE(TSRDocumentTree_addByReferenceRelationship(tree, QUENNIC_RELATIONSHIP_INFERRED_FROM,
+                                                         findings));
   EXPECT_TRUE(TSRDocument_writeXML(report.get(), object.get(), path.c_str()));
   EXPECT_EQ(std::system(("xml2dsr " + path + " " + path + ".dcm").c_str()), 0);
   EXPECT_TRUE(holds(station::ReadWholeFile(path), "Page 1 Page 2"));
-}
-
-// IDs of items differ from run to run.
-std::string without_ids(const std::string& xml) {
-  return std::regex_replace(xml, std::regex(" (id|ref)=\"\\d+\""), "");
 }
 
 TEST_F(Page, AsXmlIsTheOneOfDcmtk) {
@@ -157,8 +159,7 @@ TEST_F(Page, AsXmlIsTheOneOfDcmtk) {
     report = open(object);
     ASSERT_TRUE(report);
     EXPECT_TRUE(TSRDocument_writeXML(report.get(), object.get(), path.c_str()));
-    EXPECT_EQ(without_ids(station::ReadWholeFile(path)),
-              without_ids(station::ReadWholeFile(expected)));
+    EXPECT_EQ(station::ReadWholeFile(path), station::ReadWholeFile(expected));
   }
 }
 
