@@ -107,14 +107,18 @@ class TMPPSService : public TZRSecureRemoteADODataModule, public IMPPSService {
         const int study = GetInternalStudyIDForStudyUID(*this, uid);
         const bool is_first =
             start > 0 && (!earliest || *earliest > start) && !IsTimeUpToUsers(study);
-        // The images may be here already, or have been read: the study is to get there again.
+        // The images may be here already, or have been read: the study is to get there again. Those
+        // that came while it counted as given up are still to be read.
         Execute(*this,
-                "UPDATE PATIENTSTUDY SET STATUSORDER = :STATUS, EXPECTEDSTATUSORDER ="
-                " IIF(STATUSORDER > :TRANSMITTING, STATUSORDER, EXPECTEDSTATUSORDER),"
+                "UPDATE PATIENTSTUDY SET STATUSORDER = :STATUS, EXPECTEDSTATUSORDER = CASE"
+                " WHEN STATUSORDER = :GIVENUP AND HAS_IMAGES(INTERNALSTUDYID)"
+                " THEN STATUS_ONCE_RECEIVED(EXPECTEDSTATUSORDER)"
+                " WHEN STATUSORDER > :TRANSMITTING THEN STATUSORDER ELSE EXPECTEDSTATUSORDER END,"
                 " STUDYDATETIME = COALESCE(:STARTED, STUDYDATETIME),"
                 " UTCOFFSET = COALESCE(:UTCOFFSET, UTCOFFSET), CHANGEDBYSESSION = 'STATION'"
                 " WHERE STUDYINSTANCEUID = :STUDY",
                 {{"STATUS", Configuration().System().ExamInProgressStatusValue.GetValue()},
+                 {"GIVENUP", Configuration().System().ExamDisContinuedStatusValue.GetValue()},
                  {"TRANSMITTING", TransmittingStatus()},
                  {"STARTED", is_first ? DbValue(start) : DbValue(nullptr)},
                  {"UTCOFFSET",
