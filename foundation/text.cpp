@@ -400,6 +400,18 @@ int CompareTextIgnoreAccents(std::string_view a, std::string_view b) {
   return CompareIgnoringCase(*collator, a, b);
 }
 
+bool IsSpelledAlike(std::string_view a, std::string_view b) {
+  const auto without_marks = [](const icu::Locale& locale) {
+    auto collator = MakeCollator(locale, icu::Collator::PRIMARY);
+    UErrorCode status = U_ZERO_ERROR;
+    collator->setAttribute(UCOL_ALTERNATE_HANDLING, UCOL_SHIFTED, status);
+    return collator;
+  };
+  static const auto plain = without_marks(icu::Locale::getRoot());
+  static const auto umlauts = without_marks(icu::Locale("de@collation=phonebook"));
+  return CompareIgnoringCase(*plain, a, b) == 0 || CompareIgnoringCase(*umlauts, a, b) == 0;
+}
+
 std::string UTF8BytesToString(std::span<const std::byte> bytes) {
   std::string text = DecodeUtf8(bytes);
   std::erase(text, '\0');

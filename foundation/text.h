@@ -100,6 +100,9 @@ std::string ZRLowerCase(std::string_view text);
 int CompareTextInvariant(std::string_view a, std::string_view b);
 int ZRCompareText(std::string_view a, std::string_view b);
 int CompareTextIgnoreAccents(std::string_view a, std::string_view b);
+// Whether two names may be one that a device has written without the letters or marks that it
+// lacks: "O'Brien" and "OBRIEN", "Müller" and "MUELLER".
+bool IsSpelledAlike(std::string_view a, std::string_view b);
 
 // Text of bytes that came from outside: a leading byte order mark is skipped and what is not
 // well formed replaced. The first also drops every #0.

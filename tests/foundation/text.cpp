@@ -201,6 +201,23 @@ TEST(Text, NamesAreTheSameInEveryLanguage) {
   EXPECT_EQ(CompareTextIgnoreAccents("Y\u0131ld\u0131z", "YILDIZ"), 0);
 }
 
+TEST(Text, NamesAreSpelledAlikeWithoutLettersThatDevicesLack) {
+  const struct {
+    const char *a, *b;
+    bool alike;
+  } cases[] = {
+      {"O'Brien", "OBRIEN", true},
+      {"O’Brien", "O'BRIEN", true},
+      {"García López", "GARCIA-LOPEZ", true},
+      {"Müller", "MUELLER", true},
+      {"Müller", "Muller", true},
+      {"Müller", "Möller", false},
+      {"Meyer", "Meier", false},
+      {"Brien", "O'Brien", false},
+  };
+  for (const auto& c : cases) EXPECT_EQ(IsSpelledAlike(c.a, c.b), c.alike) << c.a << " " << c.b;
+}
+
 TEST(Text, DecodesBytesFromOutside) {
   const std::string bytes(
       "\xEF\xBB\xBF"
