@@ -36,13 +36,13 @@ constexpr int kStat = 0;  // also for an unknown word: nobody overlooks the stud
 constexpr const char* kStudyGone = "The study has been deleted or merged.";
 
 // How far the reading of study F has come whose dictation or draft is moved to study S, for which
-// nobody has dictated or written anything yet.
+// nobody has dictated or written anything yet. What F's own report says is signed, but not this.
 constexpr const char* kMovedReadingSql = R"(
-  SELECT F.STATUSORDER
+  SELECT IIF(F.STATUSORDER < SYSTEM_SETTING('SIGNED status value', 200), F.STATUSORDER,
+             SYSTEM_SETTING('READ status value', 180))
     FROM PATIENTSTUDY F JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = :STUDY
    WHERE F.INTERNALSTUDYID = :FORMERSTUDY
      AND F.STATUSORDER >= SYSTEM_SETTING('READ status value', 180)
-     AND F.STATUSORDER < SYSTEM_SETTING('SIGNED status value', 200)
      AND S.STATUSORDER >= SYSTEM_SETTING('Study Complete Status', 120)
      AND HOLDS_SIGNED(:SERIES) = FALSE AND NOT HAS_READING(S.INTERNALSTUDYID))";
 

@@ -143,6 +143,15 @@ TEST_F(ReportTest, AnExamIsAsFarAsTheOneWhoseDictationWasMeantForIt) {
     EXPECT_EQ(Number("SELECT COUNT(*) FROM NEWDICTATIONS"), 1) << "a system has it as the other's";
     std::swap(wrong, right);
   }
+
+  // It was dictated for another exam while the one that has a signed report was still open.
+  set_status(wrong, 200);
+  set_status(right, 120);
+  TSeriesRecord series = *records.GetSeriesRecordWithSeriesUID("1.2.3.1.9");
+  series.InternalStudyID = records.GetDetailedStudyRecordWithStudyUID(right)->InternalStudyID;
+  records.SaveAndReturnUpdatedSeriesRecord(series, 0, "");
+  EXPECT_EQ(status(right), 180);
+  EXPECT_EQ(status(wrong), 200);
 }
 
 TEST_F(ReportTest, ShowsAttachmentsToThoseWhoSeeTheMessage) {
