@@ -83,14 +83,12 @@ bool TPresentationState_getImageHeight(_TPresentationStateHnd*, uint32_t* height
   return none(height);
 }
 
-bool TPresentationState_getImageMinMaxPixelRange(_TPresentationStateHnd*, double* least,
-                                                 double* most) {
-  return none(least, most);
+bool TPresentationState_getImageMinMaxPixelRange(_TPresentationStateHnd*, double*, double*) {
+  return false;
 }
 
-bool TPresentationState_getImageMinMaxPixelValue(_TPresentationStateHnd*, double* least,
-                                                 double* most) {
-  return none(least, most);
+bool TPresentationState_getImageMinMaxPixelValue(_TPresentationStateHnd*, double*, double*) {
+  return false;
 }
 
 bool TPresentationState_setGammaVOILUT(_TPresentationStateHnd*, double, int32_t) {

@@ -48,6 +48,7 @@ QUENNIC_API bool TPresentationState_getPixelData_1(_TPresentationStateHnd* state
                                                    uint32_t size);
 QUENNIC_API bool TPresentationState_getImageWidth(_TPresentationStateHnd* state, uint32_t* width);
 QUENNIC_API bool TPresentationState_getImageHeight(_TPresentationStateHnd* state, uint32_t* height);
+/* These two leave the caller's values as they are. */
 QUENNIC_API bool TPresentationState_getImageMinMaxPixelRange(_TPresentationStateHnd* state,
                                                              double* least, double* most);
 QUENNIC_API bool TPresentationState_getImageMinMaxPixelValue(_TPresentationStateHnd* state,

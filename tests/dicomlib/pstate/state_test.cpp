@@ -282,6 +282,20 @@ TEST(PresentationState, NamesPatientAndImagesOnPrints) {
   EXPECT_STREQ(text_in(print, DCM_PatientName), "^^^^");
 }
 
+TEST(PresentationState, HasNoPictureOfItsImage) {
+  const ObjectOwner image = make_image("1.2.3.1"), object(DCMNewDDO());
+  const PresentationStateOwner state = make_state(image, object);
+  ASSERT_TRUE(TPresentationState_attachImage(state.get(), image.get(), 0));
+  uint32_t width = 7, height = 7;
+  EXPECT_FALSE(TPresentationState_getPrintBitmapWidthHeight(state.get(), &width, &height));
+  EXPECT_EQ(width + height, 0u);
+  double least = -1024, most = 3071;  // what the caller goes by without the image's own range
+  EXPECT_FALSE(TPresentationState_getImageMinMaxPixelRange(state.get(), &least, &most));
+  EXPECT_FALSE(TPresentationState_getImageMinMaxPixelValue(state.get(), &least, &most));
+  EXPECT_EQ(least, -1024);
+  EXPECT_EQ(most, 3071);
+}
+
 // Styles, groups and compound graphics that this library doesn't draw.
 TEST(PresentationState, KeepsWhatOtherMakersDrawWith) {
   const ObjectOwner image = make_image("1.2.3.1");
