@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <vector>
 
 #include "contract/ris_immunization_service.h"
 #include "foundation/dates.h"
@@ -110,19 +111,20 @@ class TRISImmunizationService : public TZRSecureRemoteADODataModule,
       TImmunizationInfoList list = ImmunizationList;
       TakeOthersChanges(SessionGUID(), kImmunizations, InternalPatientID, stored, Newer::Record,
                         list);
-      IntArray changed;
+      std::vector<const TImmunizationInfo*> changed;
       for (TImmunizationInfo& immunization : list) {
-        if (!IsAmong(stored, immunization)) changed.push_back(immunization.InternalImmunizationID);
+        if (!IsAmong(stored, immunization)) changed.push_back(&immunization);
         FindVaccine(*immunization.VaccineInfo);
         std::string& is_protected = immunization.Protection;
         is_protected = is_protected == "YES" ? "Y" : is_protected == "NO" ? "N" : "";
         immunization.AdminAmount = std::max(immunization.AdminAmount, 0.0);
       }
       ReplaceOfPatient(*this, SessionGUID(), kImmunizations, InternalPatientID, list);
-      for (const int key : changed) {  // they are yet to be submitted, like new ones
+      // They are yet to be submitted, like new ones. A copy of another one has its own key by now.
+      for (const TImmunizationInfo* immunization : changed) {
         Execute(*this, {"UPDATE IMMUNIZATION SET SUBMITTIMESTAMP = NULL"
                         " WHERE INTERNALIMMUNIZATIONID = ? AND INTERNALPATIENTID = ?",
-                        key, InternalPatientID});
+                        immunization->InternalImmunizationID, InternalPatientID});
       }
       NotePatientChange(*this, InternalPatientID, CallerName(AUserName), SessionGUID());
     });

@@ -32,7 +32,18 @@ TEST_F(ImmunizationTest, WhatWasSubmittedStaysSo) {
   EXPECT_EQ(list[0].PublicityDate, 0);
   Execute("UPDATE VACCINES SET NOTE = 'given once' WHERE SHORTDESC = 'Tdap'");
   ASSERT_EQ(service.PostPatientImmunizations(7, list, "", "").ErrorMessage, "");
-  EXPECT_GT(service.GetPatientImmunizationList(7)[0].SubmitTimeStamp, 0);
+  list = service.GetPatientImmunizationList(7);
+  EXPECT_GT(list[0].SubmitTimeStamp, 0);
+
+  list.Add(list[0]).ImmunizationDate += 30;  // the next dose, as a copy of the first one
+  ASSERT_EQ(service.PostPatientImmunizations(7, list, "", "").ErrorMessage, "");
+  list = service.GetPatientImmunizationList(7);
+  ASSERT_EQ(list.size(), 2u);
+  const int next = list[0].ImmunizationDate == 46000 ? 1 : 0;
+  EXPECT_GT(list[1 - next].SubmitTimeStamp, 0);
+  EXPECT_EQ(list[next].SubmitTimeStamp, 0);
+  list.Delete(next);
+  ASSERT_EQ(service.PostPatientImmunizations(7, list, "", "").ErrorMessage, "");
   CoRISImmunizationService colleague(LogIn(TestDatabase::kAdministrator));
   const TImmunizationInfoList older = colleague.GetPatientImmunizationList(7);
   list[0].LotNumber = "corrected since";
