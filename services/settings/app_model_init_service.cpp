@@ -65,7 +65,8 @@ class TAppModelInitService : public TZRSecureRemoteADODataModule, public IAppMod
   }
 
   TZRCountryInfoList Countries(const Sql& condition) {
-    auto countries = ReadAll(*this, kCountries, {"WHERE %s ORDER BY COUNTRYNAME", condition});
+    auto countries = ReadAll(*this, kCountries,
+                             {"WHERE %s ORDER BY COUNTRYNAME COLLATE UNICODE_CI_AI", condition});
     HandOut(ReadAll(*this, kStates, {"ORDER BY NAME"}), &TZRStateProvinceInfo::CountryID, countries,
             &TZRCountryInfo::CountryID, &TZRCountryInfo::StateProvinceInfoList);
     return countries;

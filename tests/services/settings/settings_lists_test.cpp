@@ -120,11 +120,12 @@ TEST_F(SettingsListsTest, FiltersKeepTheirKernelsWhenTheyExchangeNames) {
 
 TEST_F(SettingsListsTest, CountriesComeWithTheirCallingCodes) {
   const TZRCountryInfoList countries =
-      CoAppModelInitService(FrontEnd()).GetCountryListInfoByCodes({"US", "DE"});
-  ASSERT_EQ(countries.size(), 2u);
-  EXPECT_EQ(countries[0].InternationalCountryCode, "49");
-  EXPECT_EQ(countries[1].InternationalCountryCode, "1");
-  EXPECT_EQ(countries[1].StateProvinceInfoList[0].Name, "Alabama");
+      CoAppModelInitService(FrontEnd()).GetCountryListInfoByCodes({"US", "DE", "AX"});
+  ASSERT_EQ(countries.size(), 3u);
+  EXPECT_EQ(countries[0].CountryName, "Åland Islands");
+  EXPECT_EQ(countries[1].InternationalCountryCode, "49");
+  EXPECT_EQ(countries[2].InternationalCountryCode, "1");
+  EXPECT_EQ(countries[2].StateProvinceInfoList[0].Name, "Alabama");
 }
 
 TEST_F(SettingsListsTest, FilmSizesOfPrintersComeBeforeThoseOfHangingProtocols) {
