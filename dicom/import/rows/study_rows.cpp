@@ -23,13 +23,16 @@
 namespace station {
 namespace {
 
+// Their device may have told already that it has begun with them, or has done them.
 constexpr const char* kMadeWithItSql = R"(
   UPDATE PATIENTSTUDY
      SET STATUSORDER = :COMPLETE, STUDYDATETIME = COALESCE(:MADE, STUDYDATETIME),
          UTCOFFSET = :UTCOFFSET, LASTUPDATEUSER = :USERNAME, CHANGEDBYSESSION = :SESSION
    WHERE INTERNALPATIENTID = :PATIENT AND UPPER(ACCESSIONNUMBER) = :NUMBER
      AND INTERNALSTUDYID <> :STUDY
-     AND WAS_ENTERED(INTERNALSTUDYID) AND STATUSORDER <= :READY AND STATUSORDER <> :CANCELLED)";
+     AND WAS_ENTERED(INTERNALSTUDYID)
+     AND (STATUSORDER <= :READY AND STATUSORDER <> :CANCELLED OR
+          STATUSORDER IN (:BEGUN, :DONE) AND NOT HAS_IMAGES(INTERNALSTUDYID)))";
 
 std::optional<int> StoredNumber(const DbRow& row, const char* column) {
   if (row.IsNull(column)) return std::nullopt;
@@ -619,7 +622,9 @@ void StudyStep::CompleteOtherExams() {
                       {"NUMBER", request.AccessionNumber()},
                       {"STUDY", result_.internal_study_id},
                       {"READY", settings.ReadyForScanStatusValue.GetValue()},
-                      {"CANCELLED", settings.CancelledStatusValue.GetValue()}});
+                      {"CANCELLED", settings.CancelledStatusValue.GetValue()},
+                      {"BEGUN", settings.ExamInProgressStatusValue.GetValue()},
+                      {"DONE", settings.ExamCompletedStatusValue.GetValue()}});
   }
 }
 

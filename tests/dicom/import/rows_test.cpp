@@ -393,6 +393,10 @@ TEST_F(ImportRowsTest, PlannedExamsAreMadeOnceTheirImagesAreStored) {
     TZRStudyAttribute(object.File(), object.DicomInfo().AppendItem({0x0040, 0x0275}))
         .AccessionNumber = number;
   };
+  // Its device has told that it has begun with both.
+  DbStatement(connection_,
+              "UPDATE PATIENTSTUDY SET STATUSORDER = 100 WHERE ACCESSIONNUMBER = 'A78'")
+      .Execute();
   object = MakeObject(1);
   for (const char* const number : {"A77", "A78"}) add_order(*object, number);
   Import(*object);
@@ -406,6 +410,16 @@ TEST_F(ImportRowsTest, PlannedExamsAreMadeOnceTheirImagesAreStored) {
   Import(*object);
   EXPECT_EQ(Rows(exams),
             "A77 120 2020-01-31 10:15; A78 120 2020-01-31 10:15; A79 120 2020-01-31 10:15");
+
+  DbStatement(connection_,
+              "UPDATE PATIENTSTUDY SET STATUSORDER = 100, EXPECTEDSTATUSORDER = 200"
+              " WHERE ACCESSIONNUMBER = 'A79'")
+      .Execute();
+  object = MakeObject(4);
+  for (const char* const number : {"A77", "A79"}) add_order(*object, number);
+  Import(*object);
+  EXPECT_EQ(Rows("SELECT STATUSORDER FROM PATIENTSTUDY WHERE ACCESSIONNUMBER = 'A79'"), "100")
+      << "it has images of its own, which somebody has read";
 
   object = MakeNewerObject(3);
   object->StudyAttribute.AccessionNumber = "";
