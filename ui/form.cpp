@@ -551,8 +551,21 @@ void TZRForm::keyPressEvent(QKeyEvent* event) {
     main_form->KeyDown(*this, *event);
 }
 
+bool TZRForm::CloseOwnForms() {
+  const QWidgetList widgets = findChildren<QWidget*>();
+  // Closing one may delete another.
+  for (const QPointer<QWidget>& widget :
+       std::vector<QPointer<QWidget>>(widgets.begin(), widgets.end())) {
+    auto* form = dynamic_cast<TZRForm*>(widget.data());
+    if (form && form->isWindow() && form->isVisible() && !form->close()) return false;
+  }
+  return true;
+}
+
 void TZRForm::closeEvent(QCloseEvent* event) {
-  if (!Globals().ForcedTerminate && !AllowFormClose()) {
+  // Without the main form, one that stays open would keep the program from ending.
+  if ((!Globals().ForcedTerminate && !AllowFormClose()) ||
+      (Globals().MainForm == this && !CloseOwnForms())) {
     event->ignore();
     return;
   }

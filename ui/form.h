@@ -118,6 +118,8 @@ class TZRForm : public QMainWindow, public IZRFormPersistance, public INoEasySiz
   void ApplyMaxConstraints();
   void FollowDensity();
   void StartFadeIn();
+  // Returns false when one of them stays open.
+  bool CloseOwnForms();
 
   bool UsesPersistance() const;
   void LoadPersistance();

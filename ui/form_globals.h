@@ -33,7 +33,8 @@ struct TZRFormGlobals {
   // they have at 96 DPI.
   std::function<int(const QScreen& monitor)> MonitorDpiFunction;
 
-  // Gets the keys that nothing took in the program's other windows.
+  // Gets the keys that nothing took in the program's other windows. It closes after the forms that
+  // belong to it, and stays open when one of them does.
   TZRForm* MainForm = nullptr;
 
   // The program must end: forms close without asking.

@@ -715,6 +715,24 @@ TEST_F(Forms, AskBeforeTheyCloseUnlessTheProgramMustEnd) {
   EXPECT_TRUE(form.close());
 }
 
+TEST_F(Forms, KeepTheMainFormOpenAsLongAsTheyAskToStay) {
+  struct ReportForm : TZRForm {
+    using TZRForm::TZRForm;
+    bool AllowFormClose() override { return is_saved; }
+    bool is_saved = false;
+  };
+  TZRForm main_form;
+  TZRFormGlobals::GetInstance().MainForm = &main_form;
+  main_form.show();
+  auto* report = new ReportForm(&main_form);
+  report->show();
+  EXPECT_FALSE(main_form.close());
+  EXPECT_TRUE(main_form.isVisible());
+  report->is_saved = true;
+  EXPECT_TRUE(main_form.close());
+  EXPECT_FALSE(report->isVisible());
+}
+
 TEST_F(Forms, AppearOnTheMonitorUnderTheMouse) {
   PatientForm form;
   form.options.Position = TPosition::poScreenCenter;
