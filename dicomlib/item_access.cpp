@@ -214,6 +214,8 @@ void PutSint32Element(const DcmTag& tag, DcmItem* item, std::int32_t value) {
 }
 
 void PutFloat64Element(const DcmTag& tag, DcmItem* item, double value) {
+  // DCMTK writes six decimals: the slope of a PET image would be rounded, or 0.
+  if (tag.getEVR() == EVR_DS) return PutStringElement(tag, DecimalText(value).c_str(), item);
   put_element(tag, item, [&](DcmElement& element) { return element.putFloat64(value, 0); });
 }
 

@@ -52,6 +52,10 @@ TEST_F(Tags, ValuesAreReadAsTheRepresentationAllows) {
   EXPECT_EQ(DCMGetDICOMTagFloat64(dataset, 0x0010, 0x1020), 1.82);
   EXPECT_TRUE(DCMReadTagFloat64(dataset, 0x0010, 0x1020, &meters));
   EXPECT_EQ(meters, 1.82);
+  for (const double slope : {3.4567e-5, 1 / 8192.0, 40.0, -1e22}) {
+    DCMSetDICOMTagFloat64(dataset, 0x0028, 0x1053, slope);
+    EXPECT_EQ(DCMGetDICOMTagFloat64(dataset, 0x0028, 0x1053), slope);
+  }
 
   DCMSetDICOMTagStr(dataset, 0x0028, 0x1053, "nan");
   EXPECT_EQ(DCMGetDICOMTagFloat64(dataset, 0x0028, 0x1053), 0);
