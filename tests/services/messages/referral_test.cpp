@@ -245,6 +245,19 @@ TEST_F(ReferralTest, AClinicalSummaryBecomesADocumentOfItsPatient) {
       << "a viewer that was opened before";
 }
 
+TEST_F(ReferralTest, TheLatestStudyIsNotTheOneChangedLast) {
+  Insert("PATIENTMODULE", {{"PATIENTID", "P1"}, {"ISSUEROFPATIENTID", "CITY"}});
+  const auto latest = [&] { return CoMessageService(admin_).GetLatestStudyUID(1); };
+  EXPECT_EQ(latest(), "");
+  Insert("PATIENTSTUDY", {{"STUDYINSTANCEUID", "1.1"}, {"INTERNALPATIENTID", 1}});
+  EXPECT_EQ(latest(), "1.1");
+  for (const auto& [uid, day] : {std::pair("1.3", "2024-03-01"), {"1.2", "2001-01-01"}}) {
+    Insert("PATIENTSTUDY",
+           {{"STUDYINSTANCEUID", uid}, {"INTERNALPATIENTID", 1}, {"STUDYDATETIME", day}});
+  }
+  EXPECT_EQ(latest(), "1.3");
+}
+
 TEST_F(ReferralTest, ABrokenAttachmentKeepsNoOtherOut) {
   Insert("PATIENTMODULE", {{"PATIENTID", "P1"}, {"ISSUEROFPATIENTID", "CITY"}});
   TMessageInfo message, stored;
