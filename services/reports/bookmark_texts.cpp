@@ -35,8 +35,9 @@ decltype(DocumentJob::texts) BookmarkTexts(const TReportBookmarkInfo& info) {
              "ConsultingPhysician" + std::to_string(i + 1));
   }
   // Whoever signs it does so later.
-  for (const char* place : {"Signature", "Signature_1", "AmendSignature", "AmendSignature_1",
-                            "UserNotes1", "UserNotes2", "UserNotes3"}) {
+  for (const char* place :
+       {"Signature", "Signature_1", "AmendSignature", "AmendSignature_1", "SignatureImage",
+        "AmendSignatureImage", "UserNotes1", "UserNotes2", "UserNotes3"}) {
     texts.push_back({{place}, {}});
   }
   return texts;

@@ -505,6 +505,29 @@ TEST(DocumentConverter, KeepsNothingOfSomebodyElseWhoseLetterHasBecomeATemplate)
               HasSubstr("For Bob, allergies: , see Bonn"));
 }
 
+TEST(DocumentConverter, ShowsNoSignatureOfSomebodyElseWhoseLetterHasBecomeATemplate) {
+  const Binary letter = RunDocumentJob({.document = MakeTemplate("by {SignatureImage}"),
+                                        .images = {{"SignatureImage", Picture(200, 40)}},
+                                        .extension = "docx"});
+  EXPECT_THAT(Ask("pdfimages -list",
+                  RunDocumentJob({.document = letter, .texts = {{{"SignatureImage"}, ""}}})),
+              Not(HasSubstr("image")));
+  const std::string pictures =
+      Ask("pdfimages -list", RunDocumentJob({.document = letter,
+                                             .texts = {{{"SignatureImage"}, ""}},
+                                             .images = {{"SignatureImage", Picture(100, 50)}}}));
+  EXPECT_THAT(pictures, AllOf(HasSubstr(" 100 "), Not(HasSubstr(" 200 "))));
+}
+
+TEST(DocumentConverter, KeepsAValueWithinAMarkWithoutOne) {
+  const Binary letter = ToBytes(
+      "{\\rtf1 {\\*\\bkmkstart Place}at {\\*\\bkmkstart Clinic}City Clinic{\\*\\bkmkend Clinic}"
+      "{\\*\\bkmkend Place}\\par}");
+  EXPECT_THAT(PagesOf(RunDocumentJob(
+                  {.document = letter, .texts = {{{"Place"}, ""}, {{"Clinic"}, "City Clinic"}}})),
+              HasSubstr("City Clinic"));
+}
+
 TEST(DocumentConverter, KeepsParagraphsOfATemplateThatAMarkWithoutAValueCovers) {
   const Binary letter = ToBytes(
       "{\\rtf1 {\\*\\bkmkstart Comments}Thank you\\par for coming.{\\*\\bkmkend Comments}\\par}");
