@@ -35,13 +35,25 @@ void Join(TFloat64Point middle, const TFloat64Rect& label, std::uint32_t white, 
   }
 }
 
-// At the first end of the line, on the side away from the second one; or else at the second end, or
-// where the line leaves the picture.
-TFloat64Rect PlaceAtEnd(TPoint size, TFloat64Line line, const TFloat64Rect& room) {
+// At the first end of the line, on the side away from the second one, or else at the second end; up
+// to two rows further out where other labels are in the way. If there is no such place, the label
+// may cover them, or stands where the line leaves the picture.
+TFloat64Rect PlaceAtEnd(TPoint size, TFloat64Line line, const Viewport& viewport) {
   constexpr double kGap = 3;
+  const TFloat64Rect& room = viewport.Region;
   const TFloat64Point away{(size.X / 2.0 + kGap) * (line.Pt1.X > line.Pt2.X ? 1 : -1),
                            (size.Y / 2.0 + kGap) * (line.Pt1.Y > line.Pt2.Y ? 1 : -1)};
+  const TFloat64Point row{0, std::copysign(size.Y, away.Y)};
   TFloat64Rect label(0, 0, size.X, size.Y);
+  const auto covers = [&](const TFloat64Rect& other) { return RectsIntersect(label, other); };
+  for (const double rows : {0, 1, 2}) {
+    const TFloat64Point way = away + row * rows;
+    for (const TFloat64Point center : {line.Pt1 + way, line.Pt2 - way}) {
+      CenterRectAt(label, center);
+      if (!IsWithin(room, label)) continue;
+      if (!viewport.Labels || std::ranges::none_of(*viewport.Labels, covers)) return label;
+    }
+  }
   for (const TFloat64Point center : {line.Pt1 + away, line.Pt2 - away}) {
     CenterRectAt(label, center);
     if (IsWithin(room, label)) return label;
@@ -106,7 +118,7 @@ std::optional<TZRGraphicDrawObject::Label> TZRLineMeasurementObject::MakeLabel(
   if (length.Value == 0 && reader == LabelFor::Picture) return {};
   const std::string text = LengthLabel(length);
   const TPoint size = canvas.Measure(text, viewport.Font);
-  return Label{text, PlaceAtEnd(size, {points[1], points[0]}, viewport.Region)};
+  return Label{text, PlaceAtEnd(size, {points[1], points[0]}, viewport)};
 }
 
 bool TZRCobbAngleObject::IsShown(const Viewport& viewport) const {

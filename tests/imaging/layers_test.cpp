@@ -418,6 +418,21 @@ TEST_F(LayersTest, LabelsOfNeighborsStandApart) {
   EXPECT_FALSE(RectsIntersect(labels[1], neighbor));
 }
 
+// As somebody measures the inside and the outside of a vessel.
+TEST_F(LayersTest, LengthsOfLinesSideBySideCanBeRead) {
+  viewport_.Measured = std::make_shared<MeasuredImage>(MeasuredImage{.Frame = BlackFrame()});
+  std::vector<TFloat64Rect> labels;
+  viewport_.Labels = &labels;
+  for (const float x : {11, 12, 13}) {
+    AddFigure(QUENNIC_FIGURE_POLYLINE, {x, 5, x, 11}).setGraphicShowAnnotation(true);
+  }
+  DrawMarks();
+  ASSERT_EQ(labels.size(), 3u);
+  EXPECT_FALSE(RectsIntersect(labels[0], labels[1]));
+  EXPECT_FALSE(RectsIntersect(labels[0], labels[2]));
+  EXPECT_FALSE(RectsIntersect(labels[1], labels[2]));
+}
+
 TEST_F(LayersTest, LabelsOfLargeFiguresCanBeRead) {
   viewport_.Measured = std::make_shared<MeasuredImage>(MeasuredImage{.Frame = BlackFrame()});
   std::vector<TFloat64Rect> labels;
