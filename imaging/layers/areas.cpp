@@ -20,13 +20,18 @@ TFloat64Rect BoundsOf(const Region& region) {
 }
 
 // At the first corner of the figure that has room for the label beside other figures and theirs, or
-// at least in the picture. Beside a large figure there is none. Its label covers the figure then: a
-// number that is cut off at the edge of the picture, or covers another one, can't be read.
-TFloat64Rect PlaceAtCorner(TPoint size, const TFloat64Rect& figure, const Viewport& viewport) {
+// else at the middle of a side, or at a corner that at least is in the picture. Beside a large
+// figure there is none. Its label covers the figure then: a number that is cut off at the edge of
+// the picture, or covers another one, can't be read.
+TFloat64Rect PlaceBeside(TPoint size, const TFloat64Rect& figure, const Viewport& viewport) {
   const double left = figure.Left - size.X, above = figure.Top - size.Y;
   const auto at = [&](double x, double y) { return TFloat64Rect(x, y, x + size.X, y + size.Y); };
   std::array corners{at(figure.Right, figure.Bottom), at(left, above), at(left, figure.Bottom),
                      at(figure.Right, above)};
+  const TFloat64Point centered =
+      MidPoint(figure.TopLeft(), figure.BottomRight()) - TFloat64Point(size.X, size.Y) * 0.5;
+  const std::array sides{at(figure.Right, centered.Y), at(left, centered.Y),
+                         at(centered.X, figure.Bottom), at(centered.X, above)};
   const auto count_covered = [&](const TFloat64Rect& place) {
     if (!viewport.Labels) return std::ptrdiff_t(0);
     return std::ranges::count_if(*viewport.Labels, [&](const TFloat64Rect& other) {
@@ -38,7 +43,10 @@ TFloat64Rect PlaceAtCorner(TPoint size, const TFloat64Rect& figure, const Viewpo
     return has_room(place) && count_covered(place) == 0;
   };
   const auto* found = std::ranges::find_if(corners, is_free);
-  if (found == corners.end()) found = std::ranges::find_if(corners, has_room);
+  if (found == corners.end()) {
+    if (const auto* side = std::ranges::find_if(sides, is_free); side != sides.end()) return *side;
+    found = std::ranges::find_if(corners, has_room);
+  }
   if (found != corners.end()) return *found;
 
   const bool is_seen =
@@ -128,7 +136,7 @@ std::optional<TZRGraphicDrawObject::Label> TZRPositionRectROIObject::MakeLabel(
   const auto write = for_picture ? RegionLabel : RegionText;
   const std::string text = write(*viewport.Measured, *ShapeInImage(viewport, points), statistics_);
   const TPoint size = canvas.Measure(text, viewport.Font);
-  return Label{text, PlaceAtCorner(size, bounds, viewport)};
+  return Label{text, PlaceBeside(size, bounds, viewport)};
 }
 
 std::optional<Region> TZRCircleObject::Shape(const TFloat64PointArray& points,

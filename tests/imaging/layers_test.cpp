@@ -416,6 +416,13 @@ TEST_F(LayersTest, LabelsOfNeighborsStandApart) {
   labels = {neighbor};
   DrawMarks();
   EXPECT_FALSE(RectsIntersect(labels[1], neighbor));
+
+  annotation_.figures.clear();
+  AddFigure(QUENNIC_FIGURE_CIRCLE, {22, 12, 23, 12}).setGraphicShowAnnotation(true);
+  const TFloat64Rect above(180, 60, 205, 85);  // the only corner with room
+  labels = {above};
+  DrawMarks();
+  EXPECT_FALSE(RectsIntersect(labels[1], above));
 }
 
 // As somebody measures the inside and the outside of a vessel.
