@@ -3,6 +3,7 @@
 #include <filesystem>
 #include <set>
 #include <span>
+#include <string_view>
 
 #include "data/access/long_list.h"
 #include "data/storage/atomic_file.h"
@@ -315,7 +316,13 @@ void CheckLetterheadName(DbClient& db, const std::string& former_name, const std
       Value<int>(db, {"SELECT FIRST 1 1 FROM TEMPLATES WHERE TEMPLATEFILEUID = ?", name})) {
     throw EROException("\"" + name + "\" can't be the name of a facility's template");
   }
-  if (document.empty() || name == former_name) return;
+  if (document.empty()) return;
+  // The practice would learn of it by reports that have gone out without their letterhead.
+  const std::string_view text(reinterpret_cast<const char*>(document.data()), document.size());
+  if (text.starts_with("%PDF-")) {
+    throw EROException("Reports can't be written on a PDF file. Please choose a text document.");
+  }
+  if (name == former_name) return;
   const bool is_taken =
       StoredSetting<std::string>(db, kGlobalLetterhead) == name ||
       Value<int>(db,

@@ -135,6 +135,10 @@ TEST_F(FacilityTest, LetterheadsLastAsLongAsSomebodyUsesThem) {
   west.TemplateFileName = "folder.docx";
   west.TemplateStream = ToBinary("x");
   EXPECT_THAT(facilities_.AddFacility(west, stored).ErrorMessage, HasSubstr("folder.docx"));
+  west.TemplateFileName = "west.pdf";
+  west.TemplateStream = ToBinary("%PDF-1.4\n");
+  EXPECT_THAT(facilities_.AddFacility(west, stored).ErrorMessage, HasSubstr("text document"));
+  west.TemplateStream = ToBinary("x");
   west.TemplateFileName = "west.docx";
   EXPECT_EQ(facilities_.AddFacility(west, stored).ErrorMessage, "");
 
