@@ -1,9 +1,9 @@
 #include "services/base/text_search.h"
 
 #include <string>
+#include <utility>
 
 #include "foundation/text.h"
-#include "foundation/umlauts.h"
 
 namespace station {
 
@@ -13,9 +13,27 @@ constexpr std::size_t kLongestSearched = 500;
 namespace {
 
 constexpr ReplaceFlags kAll{.replace_all = true};
+constexpr std::pair<std::string_view, std::string_view> kUmlauts[] = {
+    {"ä", "ae"}, {"ö", "oe"}, {"ü", "ue"}};
 
 std::string WithApostrophe(std::string_view text, std::string_view apostrophe) {
   return FastStringReplace(FastStringReplace(text, "’", "'", kAll), "'", apostrophe, kAll);
+}
+
+// "Mueller" of "Müller", and the other way round.
+std::string WithoutUmlauts(std::string text) {
+  for (const auto& [letter, pair] : kUmlauts) text = FastStringReplace(text, letter, pair, kAll);
+  return text;
+}
+std::string WithUmlauts(std::string text) {
+  for (const auto& [letter, pair] : kUmlauts) {
+    for (std::size_t at = 0; (at = text.find(pair, at)) != text.npos; ++at) {
+      // "Bauer" and "Bräuer" have none there.
+      const bool is_diphthong = at > 0 && std::string_view("aeä").find(text[at - 1]) != text.npos;
+      if (!is_diphthong) text.replace(at, pair.size(), letter);
+    }
+  }
+  return text;
 }
 
 Sql SearchSpelling(const Sql& column, std::string_view text, Accents accents, Match match) {
@@ -63,6 +81,7 @@ Sql SearchName(const Sql& column, std::string_view text, Accents accents, Match 
   if (typewritten.find('\'') != typewritten.npos) {
     any.AddOptionalCriteria(SearchSpelling(column, WithApostrophe(text, "’"), accents, match));
   }
+  // Devices without umlauts write them as two letters, and so do people.
   const std::string small = ZRLowerCase(typewritten);
   for (const std::string& other : {WithoutUmlauts(small), WithUmlauts(small)}) {
     if (other == small) continue;
