@@ -94,8 +94,9 @@ class TRISImmunizationService : public TZRSecureRemoteADODataModule,
                                 public IRISImmunizationService {
  public:
   TImmunizationInfoList GetPatientImmunizationList(int InternalPatientID) override {
-    const TImmunizationInfoList list = WithProtection(ReadOfPatient(
-        *this, kImmunizations, SessionUserID(), InternalPatientID, {"ORDER BY V.SHORTDESC"}));
+    const TImmunizationInfoList list =
+        WithProtection(ReadOfPatient(*this, kImmunizations, SessionUserID(), InternalPatientID,
+                                     {"ORDER BY V.SHORTDESC, T.IMMUNIZATIONDATE"}));
     NoteList(SessionGUID(), kImmunizations, InternalPatientID, list);
     return list;
   }

@@ -35,14 +35,16 @@ TEST_F(ImmunizationTest, WhatWasSubmittedStaysSo) {
   list = service.GetPatientImmunizationList(7);
   EXPECT_GT(list[0].SubmitTimeStamp, 0);
 
-  list.Add(list[0]).ImmunizationDate += 30;  // the next dose, as a copy of the first one
+  list.Add(list[0]).ImmunizationDate += 30;  // the next doses, as copies of the first one
+  list.Add(list[0]).ImmunizationDate += 15;
   ASSERT_EQ(service.PostPatientImmunizations(7, list, "", "").ErrorMessage, "");
   list = service.GetPatientImmunizationList(7);
-  ASSERT_EQ(list.size(), 2u);
-  const int next = list[0].ImmunizationDate == 46000 ? 1 : 0;
-  EXPECT_GT(list[1 - next].SubmitTimeStamp, 0);
-  EXPECT_EQ(list[next].SubmitTimeStamp, 0);
-  list.Delete(next);
+  ASSERT_EQ(list.size(), 3u);
+  EXPECT_GT(list[0].SubmitTimeStamp, 0);
+  EXPECT_EQ(list[1].ImmunizationDate, 46015);
+  EXPECT_EQ(list[1].SubmitTimeStamp, 0);
+  list.Delete(2);
+  list.Delete(1);
   ASSERT_EQ(service.PostPatientImmunizations(7, list, "", "").ErrorMessage, "");
   CoRISImmunizationService colleague(LogIn(TestDatabase::kAdministrator));
   const TImmunizationInfoList older = colleague.GetPatientImmunizationList(7);
