@@ -3,6 +3,7 @@
 #include "contract/facility_info_service.h"
 #include "contract/template_manager_service.h"
 #include "contract/user_info_service.h"
+#include "services/reports/bookmark_texts.h"
 #include "tests/services/reports/report_test.h"
 #include "tests/support/at_once.h"
 
@@ -50,6 +51,15 @@ class TemplateTest : public ReportTest {
     return names;
   }
 };
+
+// The template may be a letter about an exam with more physicians and procedures.
+TEST(BookmarkTexts, LeaveNoPlaceAsItWas) {
+  const auto texts = BookmarkTexts({});
+  for (const std::string name :
+       {"ConsultingPhysician2Name", "ProcedureEducationResourceURL1", "Addendum"}) {
+    EXPECT_THAT(texts, testing::Contains(testing::Pair(ElementsAre(name), ""))) << name;
+  }
+}
 
 TEST_F(TemplateTest, ReplacesADocumentOnceTheNewOneIsStored) {
   const Posted first = Post(admin_, {Template("Chest", "a.rtf")});
