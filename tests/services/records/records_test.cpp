@@ -626,6 +626,9 @@ TEST_F(RecordsTest, AnOrderIsMadeOnceImagesOfAnotherExamAreMovedToIt) {
   Save(images);
   EXPECT_EQ(status(), "ORDERED") << "waits for its own";
 
+  // Its device has told that it is done, and the images have come to another exam.
+  Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 105 WHERE INTERNALSTUDYID = :ID",
+          {{"ID", order.InternalStudyID}});
   images = *records.GetSeriesRecordWithSeriesUID(images.SeriesInstanceUID);
   EXPECT_EQ(status_with(images), "COMPLETED");
   records.DeleteSeriesRecord(images.SeriesInstanceUID, "", "");
