@@ -35,9 +35,9 @@ void Join(TFloat64Point middle, const TFloat64Rect& label, std::uint32_t white, 
   }
 }
 
-// At the first end of the line, on the side away from the second one, or else at the second end; up
-// to two rows further out where other labels are in the way. If there is no such place, the label
-// may cover them, or stands where the line leaves the picture.
+// At the first end of the line, on the side away from the second one, or at the second end, or up
+// to two rows above or below: where the label covers the fewest others. If there is no room, it
+// stands where the line leaves the picture.
 TFloat64Rect PlaceAtEnd(TPoint size, TFloat64Line line, const Viewport& viewport) {
   constexpr double kGap = 3;
   const TFloat64Rect& room = viewport.Region;
@@ -46,18 +46,21 @@ TFloat64Rect PlaceAtEnd(TPoint size, TFloat64Line line, const Viewport& viewport
   const TFloat64Point row{0, std::copysign(size.Y, away.Y)};
   TFloat64Rect label(0, 0, size.X, size.Y);
   const auto covers = [&](const TFloat64Rect& other) { return RectsIntersect(label, other); };
-  for (const double rows : {0, 1, 2}) {
+  std::optional<TFloat64Rect> best;
+  std::ptrdiff_t fewest = 0;
+  for (const double rows : {0, 1, 2, -1, -2}) {
     const TFloat64Point way = away + row * rows;
     for (const TFloat64Point center : {line.Pt1 + way, line.Pt2 - way}) {
       CenterRectAt(label, center);
       if (!IsWithin(room, label)) continue;
-      if (!viewport.Labels || std::ranges::none_of(*viewport.Labels, covers)) return label;
+      const auto covered = viewport.Labels ? std::ranges::count_if(*viewport.Labels, covers) : 0;
+      if (best && covered >= fewest) continue;
+      best = label;
+      fewest = covered;
     }
   }
-  for (const TFloat64Point center : {line.Pt1 + away, line.Pt2 - away}) {
-    CenterRectAt(label, center);
-    if (IsWithin(room, label)) return label;
-  }
+  if (best) return *best;
+  CenterRectAt(label, line.Pt2 - away);
   if (!LineIntersectsRect(room, line)) return label;
   const TFloat64Point end =
       PtInRectTolerance(line.Pt1, room, 0)

@@ -433,11 +433,14 @@ TEST_F(LayersTest, LengthsOfLinesSideBySideCanBeRead) {
   for (const float x : {11, 12, 13}) {
     AddFigure(QUENNIC_FIGURE_POLYLINE, {x, 5, x, 11}).setGraphicShowAnnotation(true);
   }
-  DrawMarks();
-  ASSERT_EQ(labels.size(), 3u);
-  EXPECT_FALSE(RectsIntersect(labels[0], labels[1]));
-  EXPECT_FALSE(RectsIntersect(labels[0], labels[2]));
-  EXPECT_FALSE(RectsIntersect(labels[1], labels[2]));
+  for (const TFloat64Rect& region : {TFloat64Rect(), TFloat64Rect(0, 0, 240, 160)}) {
+    labels = {region};  // around them
+    DrawMarks();
+    ASSERT_EQ(labels.size(), 4u);
+    EXPECT_FALSE(RectsIntersect(labels[1], labels[2]));
+    EXPECT_FALSE(RectsIntersect(labels[1], labels[3]));
+    EXPECT_FALSE(RectsIntersect(labels[2], labels[3]));
+  }
 }
 
 TEST_F(LayersTest, LabelsOfLargeFiguresCanBeRead) {
