@@ -341,12 +341,11 @@ Bitmap Draw(const LoadedImage& loaded, const TImageRequestInfo& request, View& v
   viewport.DrawsLines = !CallerDrawsMeasurements(request);
   const ShownImage shown{image, number, view.presentation, view.alignment, view.spacing};
   if (!overlays.IsEmpty()) DrawOverlays(overlays, shown, viewport, bitmap);
-  if (WantsLists(request)) {
-    if (stored && request.GenerateGraphicObjectList) {
-      ListMeasurements(stored->Measurements(uid, number), result);
-    }
-    ListTexts(loaded, request, shown, viewport, result);
+  // Whoever asks for them has a picture without them.
+  if (stored && request.GenerateGraphicObjectList && !request.IsThumbnail) {
+    ListMeasurements(stored->Measurements(uid, number), result);
   }
+  if (WantsLists(request)) ListTexts(loaded, request, shown, viewport, result);
   return bitmap;
 }
 

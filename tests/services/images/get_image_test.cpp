@@ -512,7 +512,9 @@ TEST_F(GetImageTest, DrawsWhatLiesOverTheImage) {
   ASSERT_EQ(marked.Lines.size(), 1);
   EXPECT_EQ(marked.Lines[0].Pt2->X, 30.5);
 
-  request.GenerateGraphicObjectList = request.DoCacheImageOutput = false;
+  request.GenerateAnnotationList = request.DoCacheImageOutput = false;
+  EXPECT_EQ(GetImage(request).Lines.size(), 1) << "without the pixels and the texts as well";
+  request.GenerateGraphicObjectList = false;
   EXPECT_GT(GetImage(request).At(20, 50).red, 240) << "on a patient's disc nobody else does";
 }
 
