@@ -667,6 +667,7 @@ TEST_F(ServiceTest, ListsOfStationsCheckWhatTheirFormChecks) {
       {"ServiceListProvider", "SERVICENAME", " ", "needs a name", "CT"},
       {"ServiceListProvider", "PORT", 65536, "no port 65536", 104},
       {"ReceiveServiceProvider", "CUSTOMSCRIPT", "begin Nothing; end.", "[1:7]", "begin end."},
+      {"DicomReceiveServiceProvider", "CUSTOMSCRIPT", "begin None; end.", "[1:7]", "begin end."},
       {"FieldMappingProvider", "SOURCETAG", "0008103O", "no DICOM tag", "0008,1030"},
       {"FieldMappingProvider", "DESTTAG", "0008103O", "no DICOM tag", "00000000"},
   };
