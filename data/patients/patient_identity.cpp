@@ -289,7 +289,7 @@ static bool HasNewSSN(DbConnection& connection, const TPatientRegistrationInfo& 
 
 // Whether the owner of an ID is the arriving patient, whose device writes the name otherwise.
 static bool IsOwner(const DbRow& owner, const TPatientRegistrationInfo& arrived) {
-  return IsBornWith(owner, arrived).value_or(false) &&
+  return IsBornWith(owner, arrived).value_or(true) &&
          IsSpelledAlike(owner.AsString("FAMILYNAME"), arrived.LastName) &&
          IsSpelledAlike(owner.AsString("GIVENNAME"), arrived.FirstName);
 }
