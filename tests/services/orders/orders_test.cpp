@@ -126,10 +126,18 @@ TEST_F(OrdersTest, AnExamIsSeenWhereItsRoomIs) {
                     .StudySourceInfoList,
                 SizeIs(exams));
   }
-  const std::string unbooked = Order(7, {11}).StudySummaryInfoList[0].StudyInstanceUID;
-  Execute("EXECUTE PROCEDURE MERGESTUDIES('" + study.StudyInstanceUID + "', '" + unbooked +
-          "', 'ADMIN')");
-  EXPECT_EQ(CoRISStudyInfoService(admin_).GetStudyInfo(unbooked).InstitutionName, "South");
+  std::string booked = study.StudyInstanceUID;
+  for (const char* const facility : {"North", "South"}) {
+    const std::string unbooked = Order(7, {11}).StudySummaryInfoList[0].StudyInstanceUID;
+    Execute(
+        "UPDATE PATIENTSTUDY SET INSTITUTIONNAME = :FACILITY, SCHEDULEDEXAMROOM = 'R14'"
+        " WHERE STUDYINSTANCEUID = :STUDY",
+        {{"FACILITY", facility}, {"STUDY", unbooked}});
+    Execute("EXECUTE PROCEDURE MERGESTUDIES('" + booked + "', '" + unbooked + "', 'ADMIN')");
+    const TPatientStudyInfo form = CoRISStudyInfoService(admin_).GetStudyInfo(unbooked);
+    EXPECT_EQ(form.InstitutionName + " " + form.ScheduledExamRoom, "South R13") << facility;
+    booked = unbooked;
+  }
 }
 
 TEST_F(OrdersTest, AnAuthorizationHoldsForWholeDays) {
