@@ -52,6 +52,7 @@ struct QueuedObject {
   std::string uid;         // empty for one that has been deleted meanwhile
   std::string sender;      // has this version
   bool is_status = false;  // the study's own entry, since it has got another one
+  TDateTime revised = 0;   // when its file was written
 };
 
 bool IsStored(DbConnection& connection, const std::string& uid) {
@@ -66,7 +67,7 @@ std::vector<QueuedObject> RoutedBefore(DbConnection& connection, const std::stri
   DbStatement query(
       connection,
       "SELECT O.SOPINSTANCEUID, IIF(SHOWS_EXAM(O.SOPCLASSUID),"
-      " UPPER(S.ORIGINALRECEIVEDAETITLE), '') FROM PATIENTSTUDY S"
+      " UPPER(S.ORIGINALRECEIVEDAETITLE), ''), O.LASTREVISEDDATE FROM PATIENTSTUDY S"
       " JOIN GENERALSERIES G ON G.INTERNALSTUDYID = S.INTERNALSTUDYID"
       " JOIN SERIESOBJECTS O ON O.SERIESINSTANCEUID = G.SERIESINSTANCEUID"
       " WHERE S.STUDYINSTANCEUID = :STUDY AND O.FILEEXISTS = 'Y'"
@@ -74,21 +75,28 @@ std::vector<QueuedObject> RoutedBefore(DbConnection& connection, const std::stri
       "SELECT 1 FROM ROUTINGOBJECTQUEUE Q WHERE Q.SOPINSTANCEUID = O.SOPINSTANCEUID)");
   std::vector<QueuedObject> objects;
   for (query.Open({{"STUDY", study}}); query.Fetch();) {
-    objects.push_back({0, query[0].AsString(), query[1].AsString()});
+    objects.push_back({0, query[0].AsString(), query[1].AsString(), false, query[2].AsDateTime()});
   }
   return objects;
 }
 
-// How many objects of a study a station has got, or waits for.
-int CountSent(DbConnection& connection, const std::string& study, const std::string& destination) {
+// Whether a station has got fewer objects than a study has, those that wait for it included, or one
+// is newer than what it has got: a letter that is amended makes up for new key images.
+bool Lacks(DbConnection& connection, const std::string& study, const std::string& destination,
+           const std::vector<QueuedObject>& objects) {
   DbStatement query(connection,
-                    "SELECT SUM(N) FROM (SELECT NUMOBJECTS AS N FROM TRANSMITLOG"
+                    "SELECT SUM(N), MAX(SENT) FROM ("
+                    "SELECT NUMOBJECTS AS N, TIMESTARTED AS SENT FROM TRANSMITLOG"
                     " WHERE STUDYINSTANCEUID = :STUDY AND SERVICENAME = :STATION UNION ALL"
-                    " SELECT COUNT(*) FROM TRANSMITLIST T"
+                    " SELECT COUNT(*), NULL FROM TRANSMITLIST T"
                     " JOIN SERVICELIST L ON L.SERVICEID = T.SERVICEID"
                     " WHERE T.STUDYINSTANCEUID = :STUDY AND L.SERVICENAME = :STATION)");
   query.Open({{"STUDY", study}, {"STATION", destination}});
-  return query.Fetch() ? query[0].AsInteger() : 0;
+  query.Fetch();
+  return query[0].AsInteger() < std::ssize(objects) ||
+         (!query[1].IsNull() && std::ranges::any_of(objects, [&](const QueuedObject& object) {
+           return object.revised > query[1].AsDateTime();
+         }));
 }
 
 void SendOn(const ServiceConnection& station, DbConnection& connection, const std::string& study,
@@ -145,9 +153,9 @@ bool RouteStudy(const ServiceConnection& station, DbConnection& connection,
         return other.type == route.type && other.destination == route.destination;
       });
       try {
-        const bool is_whole = is_first_time || (has_new_status && route.is_for_status &&
-                                                CountSent(connection, study, route.destination) <
-                                                    std::ssize(earlier));
+        const bool is_whole =
+            is_first_time || (has_new_status && route.is_for_status &&
+                              Lacks(connection, study, route.destination, earlier));
         SendOn(station, connection, study, route, is_whole ? whole : objects);
       } catch (const EROException& failure) {
         Note(connection, study, route, failure.what());

@@ -1128,6 +1128,12 @@ TEST_F(SendingTest, ARuleForAStatusSendsTheWholeStudyOnceItHasThat) {
   EXPECT_EQ(sign_again(), 4) << "a user has sent a single image";
   Execute("UPDATE TRANSMITLOG SET NUMOBJECTS = 4");
   EXPECT_EQ(sign_again(), 0);
+  Execute("UPDATE TRANSMITLOG SET TIMESTARTED = CURRENT_TIMESTAMP");
+  EXPECT_EQ(sign_again(), 0);
+  Execute(
+      "UPDATE SERIESOBJECTS SET LASTREVISEDDATE = DATEADD(1 HOUR TO LASTREVISEDDATE)"
+      " WHERE SOPINSTANCEUID = 'keys'");
+  EXPECT_EQ(sign_again(), 4) << "made while the letter was amended";
   Execute("DELETE FROM TRANSMITLOG");
   Execute("UPDATE PATIENTSTUDY SET ORIGINALRECEIVEDAETITLE = 'Clinic'");
   EXPECT_EQ(sign_again(), 1) << "all but the key images has come from there";
