@@ -405,6 +405,7 @@ bool IsSpelledAlike(std::string_view a, std::string_view b) {
     auto collator = MakeCollator(locale, icu::Collator::PRIMARY);
     UErrorCode status = U_ZERO_ERROR;
     collator->setAttribute(UCOL_ALTERNATE_HANDLING, UCOL_SHIFTED, status);
+    collator->setMaxVariable(UCOL_REORDER_CODE_SYMBOL, status);  // such as "´"
     return collator;
   };
   static const auto plain = without_marks(icu::Locale::getRoot());

@@ -208,6 +208,7 @@ TEST(Text, NamesAreSpelledAlikeWithoutLettersThatDevicesLack) {
   } cases[] = {
       {"O'Brien", "OBRIEN", true},
       {"O’Brien", "O'BRIEN", true},
+      {"D´Angelo", "D'ANGELO", true},  // as many type it
       {"García López", "GARCIA-LOPEZ", true},
       {"Müller", "MUELLER", true},
       {"Müller", "Muller", true},
