@@ -2,12 +2,16 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <cmath>
 #include <optional>
+#include <string>
+#include <vector>
 
 #include "database/connection/post_result.h"
 #include "foundation/config/config_main.h"
 #include "foundation/config/system_settings.h"
+#include "foundation/text.h"
 #include "host/exceptions.h"
 #include "services/base/audit.h"
 #include "services/base/rows.h"
@@ -27,15 +31,18 @@ constexpr const char* kCharge = "CHARGE";  // what the billing system knows it b
 constexpr SqlName kScheduleColumns = "S.FEESCHEDULEID, S.FEESCHEDULENAME, S.FEESCHEDULETYPE";
 
 constexpr const char* kProceduresSql = R"(
-    SELECT P.PROCCODENAME, P.ISACTIVE, M.MODIFIER1, M.MODIFIER2, M.MODIFIER3, M.MODIFIER4,
-           D.PROCCHARGEAMOUNT
+    SELECT P.PROCCODEID, P.PROCCODENAME, P.ISACTIVE, M.MODIFIER1, M.MODIFIER2, M.MODIFIER3,
+           M.MODIFIER4
       FROM STUDYTOPROCEDURECODEMAP M
       JOIN PROCCODES P ON P.PROCCODEID = M.PROCCODEID
-      LEFT JOIN FEESCHEDULEDETAILS D
-        ON D.FEESCHEDULEID = ? AND D.PROCCODEID = M.PROCCODEID
-       AND UPPER(D.COMBINEDMODIFIER) IS NOT DISTINCT FROM UPPER(M.COMBINEDMODIFIER)
      WHERE M.INTERNALSTUDYID = ?
      ORDER BY M.ORDERID, M.ENTRYID)";
+
+constexpr const char* kProcedureChargesSql = R"(
+    SELECT MODIFIER1, MODIFIER2, MODIFIER3, MODIFIER4, PROCCHARGEAMOUNT
+      FROM FEESCHEDULEDETAILS
+     WHERE FEESCHEDULEID = ? AND PROCCODEID = ? AND PROCCHARGEAMOUNT IS NOT NULL
+     ORDER BY INTERNALFEEDETAILID)";
 
 // A study that nobody ordered costs what its images do, as in the worklist.
 constexpr const char* kModalitySql = R"(
@@ -84,13 +91,20 @@ bool IsValidToday(DbClient& db, int schedule) {
       .has_value();
 }
 
+std::vector<std::string> Modifiers(const DbStatement& row) {
+  std::vector<std::string> modifiers;
+  for (const char* const column : {"MODIFIER1", "MODIFIER2", "MODIFIER3", "MODIFIER4"}) {
+    const std::string modifier = row[column].AsString();
+    if (!modifier.empty()) modifiers.push_back(modifier);
+  }
+  return modifiers;
+}
+
 // "71020-26\TC"
 std::string WithModifiers(const DbStatement& row) {
   std::string name = row["PROCCODENAME"].AsString();
   char separator = '-';
-  for (const char* const column : {"MODIFIER1", "MODIFIER2", "MODIFIER3", "MODIFIER4"}) {
-    const std::string modifier = row[column].AsString();
-    if (modifier.empty()) continue;
+  for (const std::string& modifier : Modifiers(row)) {
     name += separator + modifier;
     separator = '\\';
   }
@@ -101,20 +115,40 @@ double InTenThousandths(const DbField& amount) {
   return std::round(amount.AsFloat() * 10000);
 }
 
+// "LT, 26" and "26, LT" say the same. A schedule that has both charges for each its own.
+std::optional<double> ProcedureCharge(DbClient& db, int schedule, const DbStatement& procedure) {
+  const auto is_same = [](const std::string& a, const std::string& b) {
+    return ZRUpperCase(a) == ZRUpperCase(b);
+  };
+  const std::vector<std::string> modifiers = Modifiers(procedure);
+  std::optional<double> charge;
+  for (OpenQuery row(
+           db, BoundSql{kProcedureChargesSql, {schedule, procedure["PROCCODEID"].AsInteger()}});
+       row.Fetch();) {
+    const std::vector<std::string> listed = Modifiers(row);
+    if (std::ranges::equal(listed, modifiers, is_same)) return InTenThousandths(row[4]);
+    if (!charge && std::ranges::is_permutation(listed, modifiers, is_same)) {
+      charge = InTenThousandths(row[4]);
+    }
+  }
+  return charge;
+}
+
 // The sum of all charges; nothing when the result tells which one is missing.
 std::optional<double> SumProcedures(DbClient& db, int study, const TRISFeeScheduleInfo& schedule,
                                     TDBPostResultInfo& result) {
   double sum = 0;
-  for (OpenQuery row(db, BoundSql{kProceduresSql, {schedule.FeeScheduleID, study}}); row.Fetch();) {
+  for (OpenQuery row(db, BoundSql{kProceduresSql, {study}}); row.Fetch();) {
     if (row["ISACTIVE"].AsString() != "Y") {
       Refuse(result, kCodeInactive, row["PROCCODENAME"].AsString());
       return std::nullopt;
     }
-    if (row["PROCCHARGEAMOUNT"].IsNull()) {
+    const auto charge = ProcedureCharge(db, schedule.FeeScheduleID, row);
+    if (!charge) {
       Refuse(result, kNotInSchedule, WithModifiers(row) + '\t' + schedule.FeeScheduleName);
       return std::nullopt;
     }
-    sum += InTenThousandths(row["PROCCHARGEAMOUNT"]);
+    sum += *charge;
   }
   return sum;
 }
