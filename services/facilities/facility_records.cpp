@@ -319,8 +319,10 @@ void CheckLetterheadName(DbClient& db, const std::string& former_name, const std
   if (document.empty()) return;
   // The practice would learn of it by reports that have gone out without their letterhead.
   const std::string_view text(reinterpret_cast<const char*>(document.data()), document.size());
-  if (text.starts_with("%PDF-")) {
-    throw EROException("Reports can't be written on a PDF file. Please choose a text document.");
+  for (const char* const other : {"%PDF-", "\x89PNG", "\xFF\xD8\xFF", "GIF8", "II*"}) {
+    if (!text.starts_with(other)) continue;
+    throw EROException(
+        "Reports can't be written on a PDF file or a picture. Please choose a text document.");
   }
   if (name == former_name) return;
   const bool is_taken =

@@ -52,8 +52,8 @@ inline constexpr const char* kGlobalLetterhead = "Global Facility Template Name"
 std::string LetterheadOf(DbClient& db, int facility_id);
 
 // Throws if a letterhead can't have this name, for instance since a report's template has it, or
-// since others print on another document that is called so. It throws for a PDF file, too, which
-// has no place for a report.
+// since others print on another document that is called so. It throws for a PDF file or a
+// picture, too, which have no place for a report.
 void CheckLetterheadName(DbClient& db, const std::string& former_name, const std::string& new_name,
                          const Binary& document);
 // Writes a letterhead, unless its name or the document is empty, and deletes the former one, unless

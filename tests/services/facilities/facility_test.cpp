@@ -136,8 +136,10 @@ TEST_F(FacilityTest, LetterheadsLastAsLongAsSomebodyUsesThem) {
   west.TemplateStream = ToBinary("x");
   EXPECT_THAT(facilities_.AddFacility(west, stored).ErrorMessage, HasSubstr("folder.docx"));
   west.TemplateFileName = "west.pdf";
-  west.TemplateStream = ToBinary("%PDF-1.4\n");
-  EXPECT_THAT(facilities_.AddFacility(west, stored).ErrorMessage, HasSubstr("text document"));
+  for (const char* const other : {"%PDF-1.4\n", "\x89PNG\r\n", "\xFF\xD8\xFF\xE0"}) {
+    west.TemplateStream = ToBinary(other);
+    EXPECT_THAT(facilities_.AddFacility(west, stored).ErrorMessage, HasSubstr("text document"));
+  }
   west.TemplateStream = ToBinary("x");
   west.TemplateFileName = "west.docx";
   EXPECT_EQ(facilities_.AddFacility(west, stored).ErrorMessage, "");
