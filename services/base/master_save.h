@@ -1,5 +1,7 @@
 #pragma once
 
+#include <functional>
+
 #include "services/base/batch_save.h"
 #include "services/base/details.h"
 
@@ -14,9 +16,10 @@ struct ListChanges {
   List<R>& saved;
   List<R>& refused;
   IntArray& sent_keys;
+  std::function<void(R&)> check = {};  // throws ERecordRefused
 
   TDBPostResultInfo Save(DbClient& db) const {
-    return BatchSave(db, table, records, deletions, saved, refused, sent_keys);
+    return BatchSave(db, table, records, deletions, saved, refused, sent_keys, {.details = check});
   }
 };
 template <class R>
@@ -56,8 +59,8 @@ TDBPostResultInfo SaveWithDetails(DbClient& db, const ListChanges<M>& masters,
   const IntArray left = MastersToLeave(db, details, master, masters.deletions);
   const IntArray first = without(masters.deletions, left);
   const TDBPostResultInfo of_masters =
-      ListChanges{masters.table, masters.records, first,
-                  masters.saved, masters.refused, masters.sent_keys}
+      ListChanges<M>{masters.table,   masters.records,   first,        masters.saved,
+                     masters.refused, masters.sent_keys, masters.check}
           .Save(db);
   List<D> of_refused;
   const List<D> ready = Renumber(details.records, master, masters.table, masters.saved,

@@ -8,6 +8,7 @@
 #include "foundation/config/config_main.h"
 #include "foundation/config/system_settings.h"
 #include "foundation/dates.h"
+#include "foundation/text.h"
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
 #include "platform/lock.h"
@@ -54,6 +55,10 @@ TRISFeeScheduleInfo WithKey(int schedule) {
   TRISFeeScheduleInfo key;
   key.FeeScheduleID = schedule;
   return key;
+}
+
+void CheckName(const TRISFeeScheduleInfo& schedule) {
+  if (Trim(schedule.FeeScheduleName).empty()) throw ERecordRefused("A fee schedule needs a name");
 }
 
 // A charge that isn't set is shown as 0, and forms send that back. The database takes a negative
@@ -129,13 +134,13 @@ class TRISFeeScheduleService : public TZRSecureRemoteADODataModule, public IRISF
     }
     Details details = ADetailUpdatesAndInserts;
     for (TRISFeeScheduleDetailInfo& detail : details) LeaveOpen(*this, SessionGUID(), detail);
-    const TDBPostResultInfo result =
-        SaveWithDetails(*this,
-                        ListChanges{kSchedules, schedules, ADeletionIDs, SuccessModels,
-                                    FailureModels, OldSuccessIDs},
-                        ListChanges{kDetails, details, ADetailDeletionIDs, DetailSuccessModels,
-                                    DetailFailureModels, DetailOldSuccessIDs},
-                        &TRISFeeScheduleDetailInfo::FeeScheduleID);
+    const TDBPostResultInfo result = SaveWithDetails(
+        *this,
+        ListChanges<TRISFeeScheduleInfo>{kSchedules, schedules, ADeletionIDs, SuccessModels,
+                                         FailureModels, OldSuccessIDs, CheckName},
+        ListChanges{kDetails, details, ADetailDeletionIDs, DetailSuccessModels, DetailFailureModels,
+                    DetailOldSuccessIDs},
+        &TRISFeeScheduleDetailInfo::FeeScheduleID);
     ShowOpen(DetailSuccessModels);
     ShowOpen(DetailFailureModels);
     RenameDefaults(defaults);

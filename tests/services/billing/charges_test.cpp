@@ -511,6 +511,15 @@ TEST_F(ChargesTest, FeeSchedulesAreSavedWithTheirCharges) {
   EXPECT_EQ(service.DependantsExistByFeeSchedule({904, 903}, kind), 1);
   EXPECT_EQ(kind, 2);
 
+  TRISFeeScheduleInfoList nameless;
+  nameless.Add().FeeScheduleID = -1;
+  nameless[0].FeeScheduleName = " ";
+  EXPECT_THAT(service
+                  .PostFeeSchedulesAndDetails(nameless, {}, {}, {}, saved, refused, keys,
+                                              saved_details, refused_details, detail_keys)
+                  .ErrorMessage,
+              HasSubstr("name"));
+
   // What somebody relies on doesn't go, and nothing with it.
   saved = {}, refused = {};
   EXPECT_EQ(service

@@ -279,7 +279,8 @@ TEST_F(ServiceTest, ImagesHaveOneCompressionSetting) {
     std::string preset;
     TDBResultStatus status;
   } refusals[] = {{"XX", "High", TDBResultStatus::dbrsKeyViolation},
-                  {"ZZ", std::string(17, 'H'), TDBResultStatus::dbrsUnknownDBError}};
+                  {"ZZ", std::string(17, 'H'), TDBResultStatus::dbrsUnknownDBError},
+                  {"ZZ", " ", TDBResultStatus::dbrsUnknownDBError}};
   for (const auto& [modality, preset, status] : refusals) {
     Execute("DELETE FROM COMPRESSIONSETTINGS");
     TCompressionSettingsInfoList settings, saved, refused;
