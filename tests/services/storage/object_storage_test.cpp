@@ -2488,6 +2488,13 @@ TEST_F(ObjectStorageTest, CachesGetWhatWaitsForThem) {
   Execute("UPDATE PUSHQUEUE SET TIMEADDED = DATEADD(-2 HOUR TO TIMEADDED)");
   CoPushToCacheService(ServerConnection()).CleanupPushQueue(10);
   EXPECT_EQ(waiting(), 0);
+
+  Execute("UPDATE CLIENTMACHINELIST SET CLIENTMACHINENAME = 'WARD (CACHE)'");
+  Execute(
+      "INSERT INTO PUSHQUEUE (STUDYINSTANCEUID, DESTUSERNAME, CLIENTMACHINENAME, TIMEADDED)"
+      " VALUES ('1.2.3.1', 'admin', 'WARD', DATEADD(-2 HOUR TO CAST('NOW' AS TIMESTAMP)))");
+  CoPushToCacheService(ServerConnection()).CleanupPushQueue(10);
+  EXPECT_EQ(waiting(), 0) << "the machine is gone, and its cache isn't";
 }
 
 TEST_F(ObjectStorageTest, AStudyForAUserWaitsForTheCacheOfThatUsersMachine) {
