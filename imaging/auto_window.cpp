@@ -310,6 +310,24 @@ void SkipPaddingBelowAir(Histogram& histogram, const ModalityMap& modality_map,
   }
 }
 
+// Whether direct exposure, stored as the highest values, fills much of an X-ray. The search expects
+// a background at the lower end: it would take this one for the anatomy and show all else black.
+// Only letters and markers are brighter; those are cut off.
+bool FindExposedBackground(Histogram& histogram, std::string_view modality) {
+  constexpr std::string_view kXRay[] = {"MG", "XA", "RF", "RG", "PX", "IO"};
+  if (std::ranges::find(kXRay, modality) == std::end(kXRay) || histogram.IsEmpty()) return false;
+  const int mn = histogram.MinBin, mx = histogram.MaxBin;
+  const Feature F(Cumulate(histogram.Counts, mn, mx), mn, mx);
+  const std::int64_t hundredth = F[mx] / 100;
+  const int low = F.Above(mn, hundredth, mx);
+  const int high = F.Above(low, F[mx] - hundredth - 1, mx);
+  const int fifth = (high - low) / 5;
+  const std::int64_t highest = F[mx] - F[high - fifth];
+  if (highest <= F[low + fifth] || highest <= F[mx] / 5) return false;
+  histogram.MaxBin = high;
+  return true;
+}
+
 }  // namespace
 
 std::optional<WindowLevel> FindAutoWindow(const ImageFrame& frame, std::string_view modality,
@@ -325,11 +343,12 @@ std::optional<WindowLevel> FindAutoWindow(const ImageFrame& frame, std::string_v
   Histogram histogram(frame);
   const ModalityMap modality_map(frame);
   if (modality == "CT") SkipPaddingBelowAir(histogram, modality_map, frame.MinStored());
+  const bool is_exposed = FindExposedBackground(histogram, modality);
   const int mn = histogram.MinBin, mx = histogram.MaxBin;
   if (mx <= mn) return std::nullopt;
 
   const bool is_projection = boost::iequals(modality, "CR") || boost::iequals(modality, "DX");
-  const bool from_top = is_projection && inverse;  // dark first, as it is shown
+  const bool from_top = is_projection ? inverse : is_exposed;  // dark first, as CR and DX are shown
   if (from_top) std::reverse(histogram.Counts.begin() + mn, histogram.Counts.begin() + mx + 1);
 
   const auto value = [&](int bin) {

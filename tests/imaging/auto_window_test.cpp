@@ -66,6 +66,22 @@ TEST(AutoWindow, LeavesRoomAboveAProjectionImage) {
   EXPECT_GT(window->Center + window->Width / 2, GetMinMaxPValue(chest).Max + 100);
 }
 
+// Beside a breast or an arm, an image holds the highest or the lowest values, and bright letters.
+TEST(AutoWindow, ShowsTheAnatomyBesideDirectExposure) {
+  for (const int exposed : {0, 20'000, 40'000, 70'000, 150'000, 400'000}) {
+    for (const double background : {100, 2500}) {
+      const ImageFrame arm = MakeBody(
+          {{1200, 200, 60'000}, {1900, 150, 40'000}, {background, 15, exposed}, {3000, 0, 300}});
+      for (const char* modality : {"MG", "XA", "RF"}) {
+        const auto window = FindAutoWindow(arm, modality, false, false);
+        ASSERT_TRUE(window);
+        EXPECT_LT(window->Center - window->Width / 2, 1200) << modality << exposed << background;
+        EXPECT_GT(window->Center + window->Width / 2, 1900) << modality << exposed << background;
+      }
+    }
+  }
+}
+
 TEST(AutoWindow, PaddingDoesNotCount) {
   const std::vector<Tissue> head = {{-1000, 10, 30'000}, {35, 10, 60'000}, {900, 200, 10'000}};
   std::vector<Tissue> padded = head;
