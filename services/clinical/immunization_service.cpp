@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <set>
 #include <vector>
 
 #include "contract/ris_immunization_service.h"
@@ -112,16 +113,25 @@ class TRISImmunizationService : public TZRSecureRemoteADODataModule,
       TImmunizationInfoList list = ImmunizationList;
       TakeOthersChanges(SessionGUID(), kImmunizations, InternalPatientID, stored, Newer::Record,
                         list);
-      std::vector<const TImmunizationInfo*> changed;
+      std::vector<TImmunizationInfo*> changed;
+      std::set<int> unchanged;
       for (TImmunizationInfo& immunization : list) {
-        if (!IsAmong(stored, immunization)) changed.push_back(&immunization);
+        if (IsAmong(stored, immunization))
+          unchanged.insert(immunization.InternalImmunizationID);
+        else
+          changed.push_back(&immunization);
         FindVaccine(*immunization.VaccineInfo);
         std::string& is_protected = immunization.Protection;
         is_protected = is_protected == "YES" ? "Y" : is_protected == "NO" ? "N" : "";
         immunization.AdminAmount = std::max(immunization.AdminAmount, 0.0);
       }
+      for (TImmunizationInfo* immunization : changed) {
+        // A copy of another one, which may stand before that.
+        if (unchanged.contains(immunization->InternalImmunizationID))
+          immunization->InternalImmunizationID = 0;
+      }
       ReplaceOfPatient(*this, SessionGUID(), kImmunizations, InternalPatientID, list);
-      // They are yet to be submitted, like new ones. A copy of another one has its own key by now.
+      // They are yet to be submitted, like new ones.
       for (const TImmunizationInfo* immunization : changed) {
         Execute(*this, {"UPDATE IMMUNIZATION SET SUBMITTIMESTAMP = NULL"
                         " WHERE INTERNALIMMUNIZATIONID = ? AND INTERNALPATIENTID = ?",

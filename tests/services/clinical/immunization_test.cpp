@@ -37,6 +37,7 @@ TEST_F(ImmunizationTest, WhatWasSubmittedStaysSo) {
 
   list.Add(list[0]).ImmunizationDate += 30;  // the next doses, as copies of the first one
   list.Add(list[0]).ImmunizationDate += 15;
+  std::swap(list.Elements()[0], list.Elements()[1]);
   ASSERT_EQ(service.PostPatientImmunizations(7, list, "", "").ErrorMessage, "");
   list = service.GetPatientImmunizationList(7);
   ASSERT_EQ(list.size(), 3u);
