@@ -1271,7 +1271,8 @@ TEST_F(SendingTest, TheArchiveIsAskedAgainForAnExamThatSomebodyWantsToSee) {
   for (int time = 0; time < 2; ++time) {
     Execute("EXECUTE PROCEDURE ADD_RETRIEVEQUEUE('1.1.1')");
     EXPECT_EQ(Number("SELECT COUNT(*) FROM GET_REQUEST_STUDY"), 1);
-    Execute("EXECUTE PROCEDURE REQUEST_RETRY_FAIL(7, '" + Uid(1) + "', 'The archive is off')");
+    const std::string reason = "The archive is off" + std::string(time * 300, '!');
+    Execute("EXECUTE PROCEDURE REQUEST_RETRY_FAIL(7, '" + Uid(1) + "', '" + reason + "')");
     EXPECT_EQ(Number("SELECT COUNT(*) FROM GET_REQUEST_STUDY"), 0);
   }
 }

@@ -66,6 +66,15 @@ TEST_F(CommStatusTest, ARequestIsGivenUpWhenItHasFailedTooOften) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM COMMUNICATIONLOG WHERE DESCRIPTION CONTAINING '(8)'"), 1);
 }
 
+TEST_F(CommStatusTest, TheLogHasTheBeginningOfALongReason) {
+  TZRClientDataSet log(&module_, "CommLogProvider");
+  log.Open();
+  log.Append();
+  log.Set("DESCRIPTION", "Refused" + std::string(300, '!'));
+  EXPECT_EQ(log.ApplyUpdates(), 0);
+  EXPECT_EQ(Number("SELECT CHAR_LENGTH(DESCRIPTION) FROM COMMUNICATIONLOG"), 255);
+}
+
 TEST_F(CommStatusTest, AStudyThatWasFetchedIsFetchedAgainWhenSomebodyAsks) {
   const char* const waiting = "SELECT COUNT(*) FROM GET_REQUEST_STUDY";
   Execute("INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, ACCESSIONNUMBER) VALUES ('1.2', 'A1')");
