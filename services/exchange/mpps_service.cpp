@@ -194,7 +194,7 @@ class TMPPSService : public TZRSecureRemoteADODataModule, public IMPPSService {
                *this, {"SELECT STUDYINSTANCEUID FROM MPPSRELATION WHERE MPPSSOPINSTANCEUID = ?"
                        " ORDER BY STUDYINSTANCEUID",
                        uid})) {
-        EndExam(study, is_complete);
+        EndExam(study);
       }
     });
   }
@@ -301,13 +301,13 @@ class TMPPSService : public TZRSecureRemoteADODataModule, public IMPPSService {
     Value<int>(*this, {"SELECT 1 FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = ? WITH LOCK", study});
   }
 
-  void EndExam(const std::string& study, bool is_complete) {
+  void EndExam(const std::string& study) {
     WaitForOthersAt(study);
     const auto& settings = Configuration().System();
     if (HasStep(study, "= 'IN PROGRESS'")) return;
     if (!HasStep(study, "IS DISTINCT FROM 'DISCONTINUED'") && !IsMadeElsewhere(study)) {
       SetStatus(study, settings.ExamDisContinuedStatusValue.GetValue(), 1 << 30);
-    } else if (!GoOnWithImages(study) && is_complete) {
+    } else if (!GoOnWithImages(study)) {
       const int completed = settings.ExamCompletedStatusValue.GetValue();
       SetStatus(study, completed, completed);
     }

@@ -706,10 +706,11 @@ TEST_F(SendingTest, ImagesOfAnExamThatIsToldOfLateAreStillRead) {
     bool is_arriving;
     const char* end;
     int after;
-  } cases[] = {{90, {}, false, "COMPLETED", 105},   {120, {}, false, "COMPLETED", 120},
-               {200, 120, false, "COMPLETED", 200}, {115, 130, false, "COMPLETED", 130},
-               {115, 130, true, "COMPLETED", 115},  {120, {}, false, "DISCONTINUED", 120},
-               {110, {}, false, "COMPLETED", 120},  {110, 130, false, "COMPLETED", 130}};
+  } cases[] = {{90, {}, false, "COMPLETED", 105},    {120, {}, false, "COMPLETED", 120},
+               {200, 120, false, "COMPLETED", 200},  {115, 130, false, "COMPLETED", 130},
+               {115, 130, true, "COMPLETED", 115},   {120, {}, false, "DISCONTINUED", 120},
+               {110, {}, false, "COMPLETED", 120},   {110, 130, false, "COMPLETED", 130},
+               {105, {}, false, "DISCONTINUED", 105}};
   int number = 0;
   for (const auto& [before, expected, is_arriving, end, after] : cases) {
     Execute("DELETE FROM RECEIVELIST");
