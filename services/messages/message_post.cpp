@@ -20,6 +20,7 @@ constexpr int kMixedMessage = 2;  // MESSAGETYPE: for telephones as well
 constexpr int kPhoneMessage = 1;
 
 constexpr int kLongestSubject = 250;
+constexpr const char* kNobody = "Please choose who is to get the message.";
 
 TDateTime NowInUTC() {
   return ConvertTimeToUTC(GetLocalUTCOffset(), Now());
@@ -236,7 +237,7 @@ std::string FindRecipients(DbClient& db, TMessageInfo& message) {
            " used as from address!";
   }
   if (message.Status == kQueuedMessage && message.ToUserList.empty()) {
-    return "Please choose who is to get the message.";
+    return kNobody;
   }
   int direct_addresses = 0;
   for (TMessageToUserInfo& recipient : message.ToUserList) {
@@ -297,7 +298,12 @@ std::string FindPostConflict(DbClient& db, const TMessageInfo& message) {
 
 std::string FindResendConflict(DbClient& db, const TMessageStatusUpdateInfo& known) {
   OpenQuery row(db, LockedRow(known.MessageID));
-  if (!row.Fetch() || row["MESSAGETYPE"].AsInteger() == kPhoneMessage) return {};
+  if (!row.Fetch()) return {};
+  if (!Value<int>(
+          db, {"SELECT FIRST 1 1 FROM MESSAGETOUSERLIST WHERE MESSAGEID = ?", known.MessageID})) {
+    return kNobody;
+  }
+  if (row["MESSAGETYPE"].AsInteger() == kPhoneMessage) return {};
   const int status = row["STATUS"].AsInteger();
   const bool was_draft = known.Status == kDraftMessage;
   if ((was_draft || HasFailed(known.Status)) && IsSent(status))
@@ -317,7 +323,9 @@ bool IsMessageChanged(const TMessageInfo& stored, const TMessageInfo& message) {
   };
   const auto is_same_attachment = [](const TMessageAttachmentInfo& a,
                                      const TMessageAttachmentInfo& b) {
-    return a.InternalAttachmentID == b.InternalAttachmentID;
+    // Each post gives them new keys. What was stored before keeps its name.
+    return a.InternalAttachmentID == b.InternalAttachmentID ||
+           (b.FileExists && a.AttachmentGUID == b.AttachmentGUID);
   };
   return stored.MessageID == 0 || facts(stored) != facts(message) ||
          !std::ranges::equal(stored.ToUserList, message.ToUserList, is_same_recipient) ||

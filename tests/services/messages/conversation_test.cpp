@@ -528,6 +528,18 @@ TEST_F(ConversationTest, WhatIsCorrectedAndSentAgainReachesThoseWhoHadTheFirstVe
   EXPECT_GE(ann.Latest(kSent).SendTime, letter.CreateTime) << "sent now";
   EXPECT_THAT(Each(bob.Sees(), &TMessageInfo::Subject), ElementsAre("5 mg", "5 g"));
   EXPECT_THAT(ann.Sees(kSent), SizeIs(1));
+
+  TMessageInfo draft = Letter(ann, {"CID"});
+  draft.Status = 1;
+  draft.MessageFolderID = 0;
+  Attach(draft, "a.txt", "A");
+  ann.Sends(draft);
+  draft = ann.Latest(0);
+  draft.Status = 2;
+  draft.MessageFolderID = kSent;
+  ASSERT_EQ(ann.Sends(draft), "");
+  ASSERT_EQ(ann.Sends(draft), "") << "she has clicked twice";
+  EXPECT_THAT(cid.Sees(), SizeIs(1));
 }
 
 TEST_F(ConversationTest, WhoAsksForWhatIsNewMissesNothing) {
@@ -608,6 +620,17 @@ TEST_F(ConversationTest, WhatCannotBeSentReachesNobodyAndLeavesNothing) {
     EXPECT_THAT(bob.Sees(), IsEmpty());
     EXPECT_EQ(StoredFiles(), 0u);
   }
+
+  TMessageInfo draft = Letter(eve, {});
+  draft.Status = 1;
+  draft.MessageFolderID = 0;
+  ASSERT_EQ(eve.Sends(draft), "");
+  TMessageStatusUpdateInfoList chosen;
+  chosen.Add().MessageID = eve.Latest(0).MessageID;
+  chosen[0].Status = 1;
+  TMessageInfoList sent;
+  EXPECT_THAT(eve.Messages().ResendMessage(chosen, sent).ErrorMessage, HasSubstr("choose who"))
+      << "from the list of drafts";
 }
 
 TEST_F(ConversationTest, FoldersOfTheStationStayAndMessagesOfOthersMove) {
