@@ -119,6 +119,7 @@ TEST_F(ReportTest, AnExamIsAsFarAsTheOneWhoseDictationWasMeantForIt) {
                  .StudyInstanceUID = right,
                  .SeriesInstanceUID = right + ".1"}
              .Make());
+  StoreMeasurement();
   std::ofstream(folder_ / "note.wav", std::ios::binary)
       << ToText(MakeWaveFile({{1, 8000, 8}, std::vector<std::byte>(4000)}));
   Store(*Identify(DicomAUFromWAVFile(folder_ / "note.wav", "House", {}, false), "1.2.3.1.9.1"));

@@ -523,6 +523,7 @@ TEST_F(ReportTest, TwoWhoDeleteTheLastSignedReportsAtOnceLeaveTheExamToBeRead) {
 }
 
 TEST_F(ReportTest, WithoutItsLastDraftAnExamHasToBeReadAgain) {
+  StoreMeasurement();
   CoSRInfoService service(admin_);
   const struct {
     const char* uid;

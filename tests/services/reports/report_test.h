@@ -97,6 +97,13 @@ class ReportTest : public StoringTest {
     return report;
   }
 
+  // As ultrasound devices send it with their images.
+  void StoreMeasurement() {
+    const auto measured = WriteReport("1.2.3.1.8.9", "Femur length 61 mm");
+    measured->SeriesObjectAttribute.InstanceCreatorUID = "1.2.3";
+    Store(*measured);
+  }
+
   Binary Render(const ServiceConnection& reader, const std::string& uid, int type) {
     std::string mime_type;
     Binary data;
