@@ -50,6 +50,22 @@ void DrawTopText(Canvas& canvas, const std::string& text, const Viewport& viewpo
   texts.SetRoom(room);
 }
 
+// The icons and the texts in the corners and at the edges, which leave room for a scout.
+void DrawAround(const Overlays& overlays, const ShownImage& image, const Viewport& viewport,
+                Canvas& canvas, TAnnotationCalc& texts) {
+  if (const Bitmap* const thumbnail = overlays.ScoutThumbnail) {
+    const TPoint size = texts.Picture();
+    texts.Reserve({size.X - thumbnail->Width(), size.Y - thumbnail->Height(), size.X, size.Y});
+  }
+  if (overlays.Icons) {
+    DrawIcons(canvas, *overlays.Icons, viewport.ZoomFactor, image.Alignment == plLeftJustify,
+              texts);
+  }
+  DrawTopText(canvas, overlays.TopText, viewport, texts);
+  if (overlays.Texts) PlaceAnnotations(image, *overlays.Texts, viewport, texts);
+  DrawTexts(canvas, texts.Texts(), viewport.Font, viewport.Color);
+}
+
 void SetFontBySettings(Viewport& viewport) {
   enum Style { kBold = 1, kItalic = 2 };
   constexpr double kPixelsByPoint = 96 / 72.0;
@@ -74,6 +90,19 @@ bool Overlays::IsEmpty() const {
 void DrawOverlays(const Overlays& overlays, const ShownImage& image, Viewport viewport,
                   Bitmap& bitmap) {
   std::vector<TFloat64Rect> taken = PlacesOf(overlays.Marks, viewport);
+  const TPoint size{bitmap.Width(), bitmap.Height()};
+  if (overlays.Texts && !AreEmpty(overlays.Marks)) {
+    // Nobody could read a measured value below one of them, or tell where one ends beside it.
+    constexpr double kBeside = 5;
+    Bitmap nothing(1, 1, Bitmap::Format::Color);
+    Canvas canvas(nothing);
+    TAnnotationCalc texts(canvas, viewport.Font, size);
+    DrawAround(overlays, image, viewport, canvas, texts);
+    for (const TDispSize& text : texts.Texts()) {
+      const auto& [left, top, right, bottom] = text.Rect;
+      taken.emplace_back(left - kBeside, top, right + kBeside, bottom);
+    }
+  }
   const std::size_t before = taken.size();
   viewport.Labels = &taken;
   Canvas canvas(bitmap, viewport.Stored ? Canvas::Edges::Sharp : Canvas::Edges::Smooth,
@@ -88,29 +117,17 @@ void DrawOverlays(const Overlays& overlays, const ShownImage& image, Viewport vi
   };
   draw(overlays.Marks);
 
-  const TPoint size{bitmap.Width(), bitmap.Height()};
   TAnnotationCalc texts(canvas, viewport.Font, size);
   // The ruler's line would pass for a digit of what was measured.
   for (const TFloat64Rect& text : std::span(taken).subspan(before)) {
     texts.Reserve(Float64RectToRect(text));
   }
-  const Bitmap* thumbnail = overlays.ScoutThumbnail;
-  TRect corner{size.X, size.Y, size.X, size.Y};
-  if (thumbnail) {
-    corner.Left -= thumbnail->Width();
-    corner.Top -= thumbnail->Height();
-    texts.Reserve(corner);
-  }
-  if (overlays.Icons) {
-    DrawIcons(canvas, *overlays.Icons, viewport.ZoomFactor, image.Alignment == plLeftJustify,
-              texts);
-  }
-  DrawTopText(canvas, overlays.TopText, viewport, texts);
-  if (overlays.Texts) PlaceAnnotations(image, *overlays.Texts, viewport, texts);
-  DrawTexts(canvas, texts.Texts(), viewport.Font, viewport.Color);
+  DrawAround(overlays, image, viewport, canvas, texts);
 
   draw(overlays.ExtraLayers);
-  if (thumbnail) canvas.Picture(*thumbnail, {corner.Left, corner.Top});
+  if (const Bitmap* const thumbnail = overlays.ScoutThumbnail) {
+    canvas.Picture(*thumbnail, {size.X - thumbnail->Width(), size.Y - thumbnail->Height()});
+  }
   for (const Painter& paint : overlays.Painters | std::views::reverse) {
     paint(canvas, viewport, texts);
   }

@@ -896,6 +896,26 @@ TEST_F(PictureTest, ACalibrationReachesWhatIsStored) {
   EXPECT_TRUE(picture_.Redo());
 }
 
+TEST_F(PictureTest, MeasuredValuesKeepOffTheTextsAround) {
+  picture_.Show.DrawTexts = true;
+  picture_.Show.Texts.Templates = {{"%", 1, {"", "", "1234567\n1234567\n1234567\n1234567"}}};
+  picture_.Invalidate();
+  const auto corner = [&] {
+    const Bitmap& drawn = picture_.Draw(kScreen);
+    std::vector<std::uint32_t> pixels;
+    for (int y = 0; y < 55; ++y) {
+      for (int x = 580; x < kScreen.X; ++x) pixels.push_back(drawn.Pixel(x, y));
+    }
+    return pixels;
+  };
+  const auto before = corner();
+  picture_.Add("Length", [](TZRPSAttribute& state) {
+    state.AddFigure(0, {.Points = {{30, 20}, {54, 5}}});  // up to the texts
+  });
+  picture_.DeselectAll();
+  EXPECT_TRUE(corner() == before);
+}
+
 // Other viewers show them where they are stored.
 TEST_F(PictureTest, StoredTextsKeepOffLaterFigures) {
   const auto add = [&](TFloat64Point center) {
