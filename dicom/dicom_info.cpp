@@ -20,6 +20,25 @@ double Finite(double value) {
   return std::isfinite(value) ? value : 0;
 }
 
+// The log may be sent away. What people write, such as comments and reasons, may tell of the
+// patient, and private groups may hold anything.
+bool IsForLog(DcmTagKey tag) {
+  if (tag.Group == 0x0010 || tag.Group % 2 == 1) return false;
+  switch (DCMGetDICOMTagVR(tag.Group, tag.Element)) {
+    case QUENNIC_VR_LO:
+    case QUENNIC_VR_LT:
+    case QUENNIC_VR_PN:
+    case QUENNIC_VR_SH:
+    case QUENNIC_VR_ST:
+    case QUENNIC_VR_UC:
+    case QUENNIC_VR_UN:
+    case QUENNIC_VR_UT:
+      return false;
+    default:
+      return true;
+  }
+}
+
 }  // namespace
 
 void DicomFile::BeginChange() {
@@ -99,11 +118,10 @@ std::vector<double> TDicomInfo::GetTagFloatArray(DcmTagKey tag) const {
 void TDicomInfo::SetTagStr(DcmTagKey tag, const std::string& value) {
   file_->BeginChange();
   DCMSetDICOMTagStr(item_, tag.Group, tag.Element, value.c_str());
-  // Group 0010 holds the patient, and private groups may: not for the log.
-  if (tag.Group == 0x0010 || tag.Group % 2 == 1) {
-    LogMsgFmt("TDicomInfo.SetTagStr - ($%x, $%x)", tag.Group, tag.Element);
-  } else {
+  if (IsForLog(tag)) {
     LogMsgFmt("TDicomInfo.SetTagStr - ($%x, $%x) = %s", tag.Group, tag.Element, value);
+  } else {
+    LogMsgFmt("TDicomInfo.SetTagStr - ($%x, $%x)", tag.Group, tag.Element);
   }
   file_->SetModified(tag);
 }

@@ -13,12 +13,14 @@
 #include "dicom/object_header.h"
 #include "dicom/parent_info_object.h"
 #include "foundation/files.h"
+#include "foundation/singleton_logger.h"
 #include "tests/support/ct_image.h"
 
 namespace station {
 namespace {
 
 using testing::ElementsAre;
+using testing::HasSubstr;
 
 constexpr const char* kCT = "1.2.840.10008.5.1.4.1.1.2";
 constexpr const char* kEnhancedCT = "1.2.840.10008.5.1.4.1.1.2.1";
@@ -95,6 +97,33 @@ TEST(Attribute, LeavesNothingBesideItThatIsWrongNow) {
     RemoveCompanions(info, c.text, c.other);
     EXPECT_FALSE(info.TagExists(c.beside)) << c.former;
   }
+}
+
+TEST(Attribute, TheLogNamesWhatPeopleWroteButDoesNotShowIt) {
+  auto& logger = TZRSingletonLogger::GetInstance();
+  std::string heard;
+  logger.SetOnAfterLogMessage([&](std::string_view line) { heard = line; });
+  const struct {
+    const char* what;
+    DcmTagKey tag;
+    const char* value;
+    bool is_shown;
+  } cases[] = {
+      {"study", {0x0020, 0x000D}, "1.2.840.1", true},
+      {"modality", {0x0008, 0x0060}, "CT", true},
+      {"birth date", {0x0010, 0x0030}, "19800102", false},
+      {"reason", {0x0032, 0x1030}, "Fracture", false},
+      {"comments on the study", {0x0032, 0x4000}, "Is pregnant", false},
+      {"comments on the visit", {0x0038, 0x4000}, "Is deaf", false},
+      {"referring physician", {0x0008, 0x0090}, "House^Greg", false},
+  };
+  const auto object = CreateEmptyDicomObject(kCT);
+  for (const auto& [what, tag, value, is_shown] : cases) {
+    object->DicomInfo().SetTagStr(tag, value);
+    EXPECT_THAT(heard, HasSubstr("SetTagStr")) << what;
+    EXPECT_EQ(heard.find(value) != heard.npos, is_shown) << what << ": " << heard;
+  }
+  logger.SetOnAfterLogMessage(nullptr);
 }
 
 TEST(Attribute, NumbersFitTheirElement) {
