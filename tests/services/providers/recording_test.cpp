@@ -233,6 +233,34 @@ TEST_F(ServiceTest, ProgramsThatReplaceTheCodesOfAnExamLeaveOneOfTheirLists) {
             1);
 }
 
+// Programs don't know which diagnoses users have noted for a procedure.
+TEST_F(ServiceTest, AProcedureThatAProgramRecordsAgainKeepsItsDiagnoses) {
+  const ServiceConnection admin = LogIn("admin");
+  RecordExam(admin, "1");  // also with the procedure CT, and with CT for its modifier 26
+  Execute(
+      "INSERT INTO STUDYTOPROCDIAGNOSISMAP (STUDYTOPROCENTRYID, DIAGCODEID, MAPPEDORDER)"
+      " SELECT M.ENTRYID, D.DIAGCODEID, IIF(M.MODIFIER1 = '26', 2, 1)"
+      " FROM STUDYTOPROCEDURECODEMAP M CROSS JOIN DIAGCODES D WHERE D.DIAGCODENAME = 'A00'");
+  TZRCDSModule module(admin, "DBUpdateProviderService");
+  TZRClientDataSet codes(&module, "ProcCodeProvider");
+  codes.Open({{"STUDYINSTANCEUID", "1.2.1"}});
+  while (!codes.Eof()) codes.Delete();
+  for (const char* modifier : {"26", "", "50"}) {
+    codes.Append();
+    codes.Set("STUDYINSTANCEUID", "1.2.1");
+    codes.Set("PROCCODENAME", "CT");
+    codes.Set("QUANTITY", 1);
+    codes.Set("MODIFIER1", modifier);
+  }
+  ASSERT_EQ(codes.ApplyUpdates(), 0);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYTOPROCEDURECODEMAP"), 3);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYTOPROCDIAGNOSISMAP"), 2);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYTOPROCDIAGNOSISMAP D JOIN STUDYTOPROCEDURECODEMAP M"
+                   " ON M.ENTRYID = D.STUDYTOPROCENTRYID"
+                   " WHERE D.MAPPEDORDER = IIF(M.MODIFIER1 = '26', 2, 1)"),
+            2);
+}
+
 TEST_F(ServiceTest, AStudyThatSeveralProgramsRequestIsRequestedOnce) {
   constexpr int kPrograms = 8;
   Execute("INSERT INTO SERVICELIST (SERVICEID, SERVICENAME) VALUES (7, 'Archive')");
