@@ -91,8 +91,8 @@ void DrawOverlays(const Overlays& overlays, const ShownImage& image, Viewport vi
                   Bitmap& bitmap) {
   std::vector<TFloat64Rect> taken = PlacesOf(overlays.Marks, viewport);
   const TPoint size{bitmap.Width(), bitmap.Height()};
-  if (overlays.Texts && !AreEmpty(overlays.Marks)) {
-    // Nobody could read a measured value below one of them, or tell where one ends beside it.
+  if ((overlays.Texts || overlays.ScoutThumbnail) && !AreEmpty(overlays.Marks)) {
+    // Nobody could read a measured value below a text or a scout, or tell where one ends beside it.
     constexpr double kBeside = 5;
     Bitmap nothing(1, 1, Bitmap::Format::Color);
     Canvas canvas(nothing);
@@ -102,6 +102,7 @@ void DrawOverlays(const Overlays& overlays, const ShownImage& image, Viewport vi
       const auto& [left, top, right, bottom] = text.Rect;
       taken.emplace_back(left - kBeside, top, right + kBeside, bottom);
     }
+    taken.insert(taken.end(), texts.Reserved().begin(), texts.Reserved().end());
   }
   const std::size_t before = taken.size();
   viewport.Labels = &taken;

@@ -916,6 +916,22 @@ TEST_F(PictureTest, MeasuredValuesKeepOffTheTextsAround) {
   EXPECT_TRUE(corner() == before);
 }
 
+TEST_F(PictureTest, MeasuredValuesKeepOffTheScout) {
+  picture_.SetScoutThumb([](TPoint size) { return Bitmap(size.X, size.Y, Bitmap::Format::Color); });
+  const auto beside_begin = [&] {
+    const Bitmap& drawn = picture_.Draw(kScreen);
+    std::vector<std::uint32_t> pixels;
+    for (int x = 130; x < 195; ++x) pixels.push_back(drawn.Pixel(x, 90));
+    return pixels;
+  };
+  const auto before = beside_begin();
+  picture_.Add("Length", [](TZRPSAttribute& state) {
+    state.AddFigure(0, {.Points = {{20, 10}, {58, 27}}});  // into the scout
+  });
+  picture_.DeselectAll();
+  EXPECT_FALSE(beside_begin() == before);
+}
+
 // Other viewers show them where they are stored.
 TEST_F(PictureTest, StoredTextsKeepOffLaterFigures) {
   const auto add = [&](TFloat64Point center) {
