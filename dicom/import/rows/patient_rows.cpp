@@ -191,7 +191,7 @@ void PatientStep::ExchangeName(Precedence precedence) {
     for (const auto& [column, part] : columns) stored.*part = row_.AsString(column);
     // The rest of a name belongs to its first name: "Mary Ann" isn't to become "Mary Ann Ann".
     const bool is_other = !stored.GivenName.empty() && !name.GivenName.empty() &&
-                          CompareTextIgnoreAccents(stored.GivenName, name.GivenName) != 0;
+                          !IsSpelledAlike(stored.GivenName, name.GivenName);
     // A name from the information system is whole, whichever parts it lacks.
     if ((is_registered_ || (is_other && !precedence.object_wins)) && !stored.IsNameBlank()) {
       TZRDicomName told;  // of the mother, there are fewer columns than parts
