@@ -8,4 +8,7 @@ namespace station {
 // Enabled" is on. Returns whether nothing more can be done now.
 bool BackUpObjects(const ServiceConnection& station);
 
+// Throws what keeps that volume from taking copies that are wanted: its disk is missing or full.
+void CheckBackupVolume();
+
 }  // namespace station

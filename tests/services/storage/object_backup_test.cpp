@@ -168,9 +168,11 @@ TEST_F(ObjectBackupTest, NoCopyIsMadeWhereTheDiskIsMissing) {
   BackUp();
   DeleteOldFiles();
   EXPECT_EQ(CountFiles("COPY"), 0);
+  EXPECT_THROW(CheckBackupVolume(), EVolumeNotFound);
   std::filesystem::remove(folder_ / "COPY");
   std::filesystem::rename(folder_ / "AWAY", folder_ / "COPY");
   BackUp();
+  EXPECT_NO_THROW(CheckBackupVolume());
   DeleteOldFiles();
   EXPECT_EQ(CountFiles("COPY"), 2);
 }
