@@ -44,7 +44,8 @@ constexpr const char* kMovedReadingSql = R"(
    WHERE F.INTERNALSTUDYID = :FORMERSTUDY
      AND F.STATUSORDER >= SYSTEM_SETTING('READ status value', 180)
      AND S.STATUSORDER >= SYSTEM_SETTING('Study Complete Status', 120)
-     AND HOLDS_SIGNED(:SERIES) = FALSE AND NOT HAS_READING(S.INTERNALSTUDYID, FALSE, TRUE))";
+     AND HOLDS_SIGNED(:SERIES) = FALSE AND COUNT_MEASUREMENTS(F.INTERNALSTUDYID, :SERIES) = 0
+     AND NOT HAS_READING(S.INTERNALSTUDYID, FALSE, TRUE))";
 
 ColumnValues ColumnsOf(const StudyEditor& editor) {
   ColumnValues columns{{"CHANGEDBYSESSION", editor.session_guid}};

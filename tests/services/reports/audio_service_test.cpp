@@ -131,14 +131,22 @@ TEST_F(ReportTest, AnExamIsAsFarAsTheOneWhoseDictationWasMeantForIt) {
     return Number("SELECT STATUSORDER FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = '" + study + "'");
   };
   CoPatientStudySeriesRecordService records(admin_);
+  const auto move = [&](const std::string& uid) {
+    TSeriesRecord series = *records.GetSeriesRecordWithSeriesUID(uid);
+    series.InternalStudyID = records.GetDetailedStudyRecordWithStudyUID(right)->InternalStudyID;
+    records.SaveAndReturnUpdatedSeriesRecord(series, 0, "");
+  };
+  set_status(wrong, 180);
+  set_status(right, 120);
+  move("1.2.3.1.8");
+  EXPECT_EQ(status(right), 120) << "nobody has read it, though it was measured";
+
   for (const auto& [former, present, expected] :
        {std::tuple(180, 120, 180), {190, 120, 190}, {120, 120, 120}, {180, 30, 30}}) {
     Execute("DELETE FROM NEWDICTATIONS");
     set_status(wrong, former);
     set_status(right, present);
-    TSeriesRecord series = *records.GetSeriesRecordWithSeriesUID("1.2.3.1.9");
-    series.InternalStudyID = records.GetDetailedStudyRecordWithStudyUID(right)->InternalStudyID;
-    records.SaveAndReturnUpdatedSeriesRecord(series, 0, "");
+    move("1.2.3.1.9");
     EXPECT_EQ(status(right), expected) << former;
     EXPECT_EQ(status(wrong), 120) << "to be read";
     EXPECT_EQ(Number("SELECT COUNT(*) FROM NEWDICTATIONS"), 1) << "a system has it as the other's";
