@@ -97,11 +97,17 @@ class ReportTest : public StoringTest {
     return report;
   }
 
-  // As ultrasound devices send it with their images.
+  // As devices send it with their images, in values or on a page.
   void StoreMeasurement() {
     const auto measured = WriteReport("1.2.3.1.8.9", "Femur length 61 mm");
-    measured->SeriesObjectAttribute.InstanceCreatorUID = "1.2.3";
-    Store(*measured);
+    const auto page = MakePDF("1.2.3.1.11.1");
+    page->PatientAttribute.PatientsName = "Müller^Jane";
+    page->SeriesAttribute.SeriesInstanceUID = "1.2.3.1.11";
+    for (TZRDicomObject* document :
+         std::initializer_list<TZRDicomObject*>{measured.get(), page.get()}) {
+      document->SeriesObjectAttribute.InstanceCreatorUID = "1.2.3";
+      Store(*document);
+    }
   }
 
   Binary Render(const ServiceConnection& reader, const std::string& uid, int type) {
