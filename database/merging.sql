@@ -845,8 +845,10 @@ AS
   DECLARE ISWORKEDON BOOLEAN;
   DECLARE ISTOLDOF BOOLEAN;
 BEGIN
-  -- Its device may have told already that it is done.
-  SELECT STATUSORDER, IMAGESSINCE IS NULL AND STATUSORDER = SYSTEM_SETTING('Exam Completed study status', 105)
+  -- Its device may have told already that it is done or, where a user moves the images, only that it has begun.
+  SELECT STATUSORDER, IMAGESSINCE IS NULL AND
+         (STATUSORDER = SYSTEM_SETTING('Exam Completed study status', 105) OR
+          :IMAGESSTATUS IS NULL AND STATUSORDER = SYSTEM_SETTING('Exam InProgress study status', 100))
     FROM PATIENTSTUDY WHERE INTERNALSTUDYID = :PLANNEDSTUDY
     INTO PLANNEDSTATUS, ISTOLDOF;
   READY = SYSTEM_SETTING('Ready for scan study status', 90);

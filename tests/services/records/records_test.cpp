@@ -621,16 +621,18 @@ TEST_F(RecordsTest, AnOrderIsMadeOnceImagesOfAnotherExamAreMovedToIt) {
     return records.GetDetailedStudyRecordWithInternalStudyID(order.InternalStudyID)->Status;
   };
   Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 160 WHERE STATUSORDER = 120");  // verified
-  images = *records.GetSeriesRecordWithSeriesUID(images.SeriesInstanceUID);
-  images.InternalStudyID = Save(NewStudy("HIP")).InternalStudyID;
-  Save(images);
-  EXPECT_EQ(status(), "ORDERED") << "waits for its own";
+  for (const int told : {100, 105}) {
+    images = *records.GetSeriesRecordWithSeriesUID(images.SeriesInstanceUID);
+    images.InternalStudyID = Save(NewStudy("HIP")).InternalStudyID;
+    Save(images);
+    EXPECT_EQ(status(), "ORDERED") << "waits for its own";
 
-  // Its device has told that it is done, and the images have come to another exam.
-  Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 105 WHERE INTERNALSTUDYID = :ID",
-          {{"ID", order.InternalStudyID}});
-  images = *records.GetSeriesRecordWithSeriesUID(images.SeriesInstanceUID);
-  EXPECT_EQ(status_with(images), "COMPLETED");
+    // Its device has told that it has begun, or is done, and the images have come to another exam.
+    Execute("UPDATE PATIENTSTUDY SET STATUSORDER = :TOLD WHERE INTERNALSTUDYID = :ID",
+            {{"TOLD", told}, {"ID", order.InternalStudyID}});
+    images = *records.GetSeriesRecordWithSeriesUID(images.SeriesInstanceUID);
+    EXPECT_EQ(status_with(images), "COMPLETED") << told;
+  }
   records.DeleteSeriesRecord(images.SeriesInstanceUID, "", "");
   EXPECT_EQ(status(), "ORDERED") << "they were sent again for the right exam";
 
