@@ -654,6 +654,14 @@ TEST_F(GroupedReportsTest, ADictationStaysWithTheExamToWhichAUserHasMovedIt) {
   }
 }
 
+TEST_F(GroupedReportsTest, ExamsThatWereReadElsewhereStayReadWhenTheyAreSeparated) {
+  StoreMeasurement();
+  Group(kFirst, kStudy);
+  Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 180");
+  CoStudyGroupService(admin_).DeleteStudyGroup(kFirst);
+  EXPECT_EQ(Number("SELECT MIN(STATUSORDER) FROM PATIENTSTUDY"), 180);
+}
+
 TEST_F(GroupedReportsTest, ADictationFollowsAMergedExam) {
   const std::string fourth = "1.2.3.4";
   Store(*CTImage{
