@@ -537,6 +537,13 @@ TEST_F(ReportTest, WithoutItsLastDraftAnExamHasToBeReadAgain) {
     EXPECT_TRUE(service.DeleteSRObject(uid, ""));
     EXPECT_EQ(Number("SELECT STATUSORDER FROM PATIENTSTUDY"), after) << uid;
   }
+
+  // The last document may be what another maker's system has sent as its preliminary report.
+  Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 180");
+  for (const auto& [uid, after] : {std::pair("1.2.3.1.8.9", 180), {"1.2.3.1.11.1", 120}}) {
+    EXPECT_TRUE(service.DeleteSRObject(uid, ""));
+    EXPECT_EQ(Number("SELECT STATUSORDER FROM PATIENTSTUDY"), after) << uid;
+  }
 }
 
 TEST_F(ReportTest, AnExamIsReadAlsoIfItJoinsOneThatJustLosesItsReport) {
