@@ -615,6 +615,14 @@ BEGIN
            WHERE G.INTERNALSTUDYID = :STUDY AND IS_DICTATION(G.MODALITY, G.SERIESDESCRIPTION));
 END^
 
+-- Whether this system has made an object, and no device or other system.
+CREATE OR ALTER FUNCTION IS_OWN_OBJECT (INSTANCECREATORUID VARCHAR(64))
+RETURNS BOOLEAN
+AS
+BEGIN
+  RETURN INSTANCECREATORUID IS NOT DISTINCT FROM '1.2.999.424242.1.6.4';
+END^
+
 -- What devices have measured is filed as a draft of a report, though nobody has read the study by it. That of
 -- one series, or of all.
 CREATE OR ALTER FUNCTION COUNT_MEASUREMENTS (STUDY INTEGER, SERIESINSTANCEUID VARCHAR(64) = NULL)
@@ -631,7 +639,7 @@ BEGIN
              AND COALESCE(R.DOCTYPEID, P.DOCTYPEID) = 1 AND NOT IS_SIGNED(O.SOPINSTANCEUID)
              AND O.SOPCLASSUID IN ('1.2.840.10008.5.1.4.1.1.88.22', '1.2.840.10008.5.1.4.1.1.88.33',
                                    '1.2.840.10008.5.1.4.1.1.104.1')
-             AND O.INSTANCECREATORUID IS DISTINCT FROM '1.2.999.424242.1.6.4');
+             AND NOT IS_OWN_OBJECT(O.INSTANCECREATORUID));
 END^
 
 -- Whether there is a report of the study or of another one of its group, or a dictation; or whether such a
