@@ -1,5 +1,7 @@
 #include "imaging/layers/angle.h"
 
+#include <cmath>
+
 #include "imaging/layers/measurements.h"
 
 namespace station {
@@ -7,7 +9,7 @@ namespace {
 
 // At the vertex, on the side away from the opening; beside it where both arms make one line.
 std::optional<TFloat64Rect> PlaceAtVertex(TPoint size, const TFloat64PointArray& points,
-                                          const TFloat64Rect& room) {
+                                          const Viewport& viewport) {
   const TFloat64Point vertex = points[1];
   TFloat64Rect label(0, 0, size.X, size.Y);
   CenterRectAt(label, vertex);
@@ -21,9 +23,10 @@ std::optional<TFloat64Rect> PlaceAtVertex(TPoint size, const TFloat64PointArray&
   }
   const auto edge = LineRectIntersection(label, {vertex, vertex + opening});
   if (!edge) return {};
-  OffsetRectByPoint(label, vertex - *edge);
-  OffsetRectByPoint(label, WayInto(room, label));
-  return label;
+  const TFloat64Point away = vertex - *edge;
+  OffsetRectByPoint(label, away);
+  OffsetRectByPoint(label, WayInto(viewport.Region, label));
+  return ChoosePlace({{label, std::copysign(size.Y, away.Y)}}, viewport).value_or(label);
 }
 
 }  // namespace
@@ -38,7 +41,7 @@ std::optional<TZRGraphicDrawObject::Label> TZRAngleObject::MakeLabel(
   const auto in_image = [&](int i) { return viewport.ToMeasured(points[i]); };
   std::string text =
       AngleLabel(CalcAngle(*viewport.Measured, in_image(0), in_image(1), in_image(2)));
-  const auto place = PlaceAtVertex(canvas.Measure(text, viewport.Font), points, viewport.Region);
+  const auto place = PlaceAtVertex(canvas.Measure(text, viewport.Font), points, viewport);
   if (!place) return {};
   if (!for_picture) text += "\r\n";
   return Label{text, *place};

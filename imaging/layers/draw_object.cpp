@@ -23,6 +23,24 @@ bool IsWithin(const TFloat64Rect& room, const TFloat64Rect& rect) {
   return WayInto(room, rect) == TFloat64Point();
 }
 
+std::optional<TFloat64Rect> ChoosePlace(std::initializer_list<LabelPlace> places,
+                                        const Viewport& viewport) {
+  std::optional<TFloat64Rect> best;
+  std::ptrdiff_t fewest = 0;
+  for (const double rows : {0, 1, 2, -1, -2}) {
+    for (auto [label, row] : places) {
+      OffsetRectByPoint(label, TFloat64Point(0, rows * row));
+      if (!IsWithin(viewport.Region, label)) continue;
+      const auto covers = [&](const TFloat64Rect& other) { return RectsIntersect(label, other); };
+      const auto covered = viewport.Labels ? std::ranges::count_if(*viewport.Labels, covers) : 0;
+      if (best && covered >= fewest) continue;
+      best = label;
+      fewest = covered;
+    }
+  }
+  return best;
+}
+
 std::uint32_t TZRDrawObject::ColorIn(const Viewport& viewport) const {
   if (viewport.Stored) {
     const std::uint32_t color = layer_.Color.value_or(0xFFFFFF), gray = color & 0xFF;

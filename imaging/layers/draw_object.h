@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <initializer_list>
 #include <memory>
 #include <optional>
 #include <string>
@@ -26,6 +27,16 @@ struct GraphicLayerOf {
 // How far a rectangle must go to lie in the room; its left and upper edges come first.
 TFloat64Point WayInto(const TFloat64Rect& room, const TFloat64Rect& rect);
 bool IsWithin(const TFloat64Rect& room, const TFloat64Rect& rect);
+
+// Where a label may stand, and how far down the next row is; less than 0: up.
+struct LabelPlace {
+  TFloat64Rect Place;
+  double Row;
+};
+// The first of these places, or up to two rows beside them, where the label covers the fewest
+// others. None where the picture has no room.
+std::optional<TFloat64Rect> ChoosePlace(std::initializer_list<LabelPlace> places,
+                                        const Viewport& viewport);
 
 // What people drew or wrote on an image: a text, or a figure with the text that belongs to it.
 class TZRDrawObject : public TZRCustomLayer {

@@ -43,24 +43,16 @@ TFloat64Rect PlaceAtEnd(TPoint size, TFloat64Line line, const Viewport& viewport
   const TFloat64Rect& room = viewport.Region;
   const TFloat64Point away{(size.X / 2.0 + kGap) * (line.Pt1.X > line.Pt2.X ? 1 : -1),
                            (size.Y / 2.0 + kGap) * (line.Pt1.Y > line.Pt2.Y ? 1 : -1)};
-  const TFloat64Point row{0, std::copysign(size.Y, away.Y)};
-  TFloat64Rect label(0, 0, size.X, size.Y);
-  const auto covers = [&](const TFloat64Rect& other) { return RectsIntersect(label, other); };
-  std::optional<TFloat64Rect> best;
-  std::ptrdiff_t fewest = 0;
-  for (const double rows : {0, 1, 2, -1, -2}) {
-    const TFloat64Point way = away + row * rows;
-    for (const TFloat64Point center : {line.Pt1 + way, line.Pt2 - way}) {
-      CenterRectAt(label, center);
-      if (!IsWithin(room, label)) continue;
-      const auto covered = viewport.Labels ? std::ranges::count_if(*viewport.Labels, covers) : 0;
-      if (best && covered >= fewest) continue;
-      best = label;
-      fewest = covered;
-    }
-  }
-  if (best) return *best;
-  CenterRectAt(label, line.Pt2 - away);
+  const auto at = [&](TFloat64Point center) {
+    TFloat64Rect label(0, 0, size.X, size.Y);
+    CenterRectAt(label, center);
+    return label;
+  };
+  const double row = std::copysign(size.Y, away.Y);
+  const auto place =
+      ChoosePlace({{at(line.Pt1 + away), row}, {at(line.Pt2 - away), -row}}, viewport);
+  if (place) return *place;
+  TFloat64Rect label = at(line.Pt2 - away);
   if (!LineIntersectsRect(room, line)) return label;
   const TFloat64Point end =
       PtInRectTolerance(line.Pt1, room, 0)
@@ -148,7 +140,7 @@ std::optional<TZRGraphicDrawObject::Label> TZRCobbAngleObject::MakeLabel(
   TFloat64Rect place(0, 0, size.X, size.Y);
   CenterRectAt(place, MidPoint(MidPoint(points[0], points[1]), MidPoint(points[2], points[3])));
   if (reader == LabelFor::OtherViewers) text += "\r\n";
-  return Label{text, place};
+  return Label{text, ChoosePlace({{place, double(size.Y)}}, viewport).value_or(place)};
 }
 
 void TZRCobbAngleObject::DrawLabel(Canvas& canvas, const Viewport& viewport,

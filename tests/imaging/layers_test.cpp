@@ -443,6 +443,25 @@ TEST_F(LayersTest, LengthsOfLinesSideBySideCanBeRead) {
   }
 }
 
+// As somebody measures a knee: both bones, and the angle between them.
+TEST_F(LayersTest, AnglesCanBeReadBesideOtherLabels) {
+  viewport_.Measured = std::make_shared<MeasuredImage>(MeasuredImage{.Frame = BlackFrame()});
+  std::vector<TFloat64Rect> labels;
+  viewport_.Labels = &labels;
+  for (const auto& [type, first, second] :
+       {std::tuple(QUENNIC_FIGURE_POLYLINE, std::vector<float>{12, 2, 12, 8},
+                   std::vector<float>{12, 2, 12, 8, 18, 8}),
+        {QUENNIC_FIGURE_COBB_ANGLE, {8, 4, 16, 5, 8, 12, 16, 11}, {8, 3, 16, 4, 8, 13, 16, 12}}}) {
+    annotation_.figures.clear();
+    AddFigure(type, first).setGraphicShowAnnotation(true);
+    AddFigure(type, second).setGraphicShowAnnotation(true);
+    labels.clear();
+    DrawMarks();
+    ASSERT_EQ(labels.size(), 2u);
+    EXPECT_FALSE(RectsIntersect(labels[0], labels[1])) << type;
+  }
+}
+
 TEST_F(LayersTest, LabelsOfLargeFiguresCanBeRead) {
   viewport_.Measured = std::make_shared<MeasuredImage>(MeasuredImage{.Frame = BlackFrame()});
   std::vector<TFloat64Rect> labels;
