@@ -20,7 +20,6 @@ constexpr int kMixedMessage = 2;  // MESSAGETYPE: for telephones as well
 constexpr int kPhoneMessage = 1;
 
 constexpr int kLongestSubject = 250;
-constexpr const char* kNobody = "Please choose who is to get the message.";
 
 TDateTime NowInUTC() {
   return ConvertTimeToUTC(GetLocalUTCOffset(), Now());
@@ -237,7 +236,7 @@ std::string FindRecipients(DbClient& db, TMessageInfo& message) {
            " used as from address!";
   }
   if (message.Status == kQueuedMessage && message.ToUserList.empty()) {
-    return kNobody;
+    return "Please choose who is to get the message.";
   }
   int direct_addresses = 0;
   for (TMessageToUserInfo& recipient : message.ToUserList) {
@@ -246,7 +245,8 @@ std::string FindRecipients(DbClient& db, TMessageInfo& message) {
       // Whoever wrote the message that is answered may have another name by now, and somebody else
       // that one. Only an account that is gone gives way to the one that has its name.
       OpenQuery user(
-          db, {"SELECT U.USERID, R.CANACCESSMESSAGING, U.USERNAME FROM USERLIST U"
+          db, {"SELECT U.USERID, R.CANACCESSMESSAGING, U.USERNAME,"
+               " IIF(U.STATUS = 'INACTIVE' OR U.MARKFORDELETION = 'Y', 'Y', 'N') FROM USERLIST U"
                " JOIN ROLELIST R ON R.ROLEID = U.ROLEID"
                " WHERE U.USERID = COALESCE("
                "(SELECT W.USERID FROM USERLIST W WHERE W.USERID = COALESCE(CAST(? AS INTEGER),"
@@ -256,6 +256,9 @@ std::string FindRecipients(DbClient& db, TMessageInfo& message) {
       if (!user.Fetch()) return "Invalid address : " + address;
       if (user[1].AsString() != "Y")
         return "User " + user[2].AsString() + " has no messaging privilege";
+      if (user[3].AsBoolean())
+        return "The account of " + user[2].AsString() +
+               " is inactive: nobody would read the message";
       recipient.UserID = user[0].AsInteger();
     } else if (recipient.AddressType == kMailboxAddress) {
       const bool is_known = recipient.UserID > 0 || recipient.UserID == kReferralsMailbox;
@@ -299,10 +302,9 @@ std::string FindPostConflict(DbClient& db, const TMessageInfo& message) {
 std::string FindResendConflict(DbClient& db, const TMessageStatusUpdateInfo& known) {
   OpenQuery row(db, LockedRow(known.MessageID));
   if (!row.Fetch()) return {};
-  if (!Value<int>(
-          db, {"SELECT FIRST 1 1 FROM MESSAGETOUSERLIST WHERE MESSAGEID = ?", known.MessageID})) {
-    return kNobody;
-  }
+  TMessageInfo message = ReadMessage(db, known.MessageID, {.sees_all = true});
+  message.Status = kQueuedMessage;
+  if (const std::string refusal = FindRecipients(db, message); !refusal.empty()) return refusal;
   if (row["MESSAGETYPE"].AsInteger() == kPhoneMessage) return {};
   const int status = row["STATUS"].AsInteger();
   const bool was_draft = known.Status == kDraftMessage;

@@ -25,7 +25,8 @@ std::string FindRecipients(DbClient& db, TMessageInfo& message);
 bool IsOutrun(DbClient& db, const TMessageInfo& draft);
 
 // Returns why a message can't be changed or sent again: somebody did so since the caller read it,
-// or it is for nobody. Within a scope, where the row stays locked until that ends.
+// or one of those whom it is for can't get it. Within a scope, where the row stays locked until
+// that ends.
 std::string FindPostConflict(DbClient& db, const TMessageInfo& message);
 std::string FindResendConflict(DbClient& db, const TMessageStatusUpdateInfo& known);
 

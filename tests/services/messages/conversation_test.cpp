@@ -590,7 +590,8 @@ TEST_F(ConversationTest, AllWhoShareAMailboxMayTidyItAtOnce) {
 }
 
 TEST_F(ConversationTest, WhatCannotBeSentReachesNobodyAndLeavesNothing) {
-  const Person mute("MUTE", /*writes=*/false);
+  const Person mute("MUTE", /*writes=*/false), gone("GONE");
+  Execute("UPDATE USERLIST SET STATUS = 'INACTIVE' WHERE USERNAME = 'GONE'");
   struct Case {
     const char* what;
     TMessageInfo message;
@@ -611,6 +612,7 @@ TEST_F(ConversationTest, WhatCannotBeSentReachesNobodyAndLeavesNothing) {
   for (Case& c : std::vector<Case>{{"for nobody", Letter(eve, {}), "choose who"},
                                    {"nobody", Letter(eve, {"BOB", "NOBODY"}), "address : NOBODY"},
                                    {"mute", Letter(eve, {"BOB", "MUTE"}), "no messaging privilege"},
+                                   {"gone", Letter(eve, {"BOB", "GONE"}), "GONE is inactive"},
                                    {"forged", forged, "Invalid address : ANN"},
                                    {"foreign file", foreign, "no such attachment"},
                                    {"lost content", lost, "content of lost.txt is missing"}}) {
@@ -621,16 +623,21 @@ TEST_F(ConversationTest, WhatCannotBeSentReachesNobodyAndLeavesNothing) {
     EXPECT_EQ(StoredFiles(), 0u);
   }
 
-  TMessageInfo draft = Letter(eve, {});
-  draft.Status = 1;
-  draft.MessageFolderID = 0;
-  ASSERT_EQ(eve.Sends(draft), "");
-  TMessageStatusUpdateInfoList chosen;
-  chosen.Add().MessageID = eve.Latest(0).MessageID;
-  chosen[0].Status = 1;
-  TMessageInfoList sent;
-  EXPECT_THAT(eve.Messages().ResendMessage(chosen, sent).ErrorMessage, HasSubstr("choose who"))
-      << "from the list of drafts";
+  for (const std::vector<std::string>& readers : {std::vector<std::string>{}, {"GONE"}}) {
+    Execute("UPDATE USERLIST SET STATUS = 'ACTIVE' WHERE USERNAME = 'GONE'");
+    TMessageInfo draft = Letter(eve, readers);
+    draft.Status = 1;
+    draft.MessageFolderID = 0;
+    ASSERT_EQ(eve.Sends(draft), "");
+    Execute("UPDATE USERLIST SET STATUS = 'INACTIVE' WHERE USERNAME = 'GONE'");
+    TMessageStatusUpdateInfoList chosen;
+    chosen.Add().MessageID = eve.Latest(0).MessageID;
+    chosen[0].Status = 1;
+    TMessageInfoList sent;
+    EXPECT_THAT(eve.Messages().ResendMessage(chosen, sent).ErrorMessage,
+                HasSubstr(readers.empty() ? "choose who" : "inactive"))
+        << "from the list of drafts";
+  }
 }
 
 TEST_F(ConversationTest, FoldersOfTheStationStayAndMessagesOfOthersMove) {
