@@ -86,6 +86,16 @@ std::string with_columns(std::string_view text) {
   return result;
 }
 
+// DCMTK shows the code of a unit. That of a mere number is "1", so that two pregnancies would read
+// "2 1"; what is counted stands in braces, such as "{H.B.}/min", and its meaning says it in words.
+void name_unit(DSRNumericMeasurementValue& value) {
+  const DSRCodedEntryValue& unit = value.getMeasurementUnit();
+  const bool is_count = unit.getCodeValue().find('{') != OFString_npos;
+  if (unit.getCodeValue() != "1" && (!is_count || unit.getCodeMeaning().empty())) return;
+  const OFString shown = is_count ? unit.getCodeMeaning() : " ";
+  value.setMeasurementUnit(DSRCodedEntryValue(shown, "UCUM", shown), OFFalse);
+}
+
 // Takes away what the page does not show: the names of texts, and the item by which the station
 // marks documents of a patient.
 void prepare_items(DSRDocumentTree& tree, bool with_headings) {
@@ -94,6 +104,7 @@ void prepare_items(DSRDocumentTree& tree, bool with_headings) {
     DSRContentItem& item = tree.getCurrentContentItem();
     const bool is_text = item.getValueType() == DSRTypes::VT_Text;
     const bool is_mark = item.getConceptName().getCodeMeaning() == "Document Level Type";
+    if (item.getValueType() == DSRTypes::VT_Num) name_unit(*item.getNumericValuePtr());
     if (is_mark || (is_text && !with_headings)) item.setConceptName(DSRCodedEntryValue(), OFFalse);
     // DCMTK complains about texts without any.
     if (is_text) item.setStringValue(is_mark ? " " : with_columns(item.getStringValue()));

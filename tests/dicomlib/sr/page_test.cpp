@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <array>
 #include <cstdlib>
 #include <filesystem>
 #include <regex>
@@ -90,6 +91,20 @@ TEST_F(Page, KeepsFiguresInTheirColumns) {
   std::string page = render();
   for (std::size_t at; (at = page.find("\u00A0")) != page.npos;) page.replace(at, 2, "_");
   EXPECT_TRUE(holds(page, "Größe_ left_ right<br>\nCCA____________ 12<br>\n__ICA 1 2\n")) << page;
+}
+
+// "Pregnancies: 2 1" would be read as 21.
+TEST_F(Page, NamesTheUnitsOfMeasuredValuesInWords) {
+  TSRDocumentTree* tree = TSRDocument_getDocumentTree(report.get());
+  for (const auto& [value, unit, meaning, shown] :
+       {std::array{"2", "1", "no units", "2"},
+        {"5.3", "cm", "centimeter", "5.3 cm"},
+        {"145", "{H.B.}/min", "beats per minute", "145 beats per minute"}}) {
+    TZRContentItem* item = add_item(tree, QUENNIC_CONTENT_NUM, "Value");
+    EXPECT_TRUE(TZRContentItem_setNumericValue(item, value, unit, "UCUM", meaning));
+    const std::string page = std::regex_replace(render(), std::regex("<[^>]*>"), "");
+    EXPECT_TRUE(std::regex_search(page, std::regex("\n" + std::string(shown) + " *\n"))) << page;
+  }
 }
 
 TEST_F(Page, EndsWithWhoVerifiedTheReport) {
