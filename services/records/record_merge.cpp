@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <utility>
 #include <vector>
 
@@ -57,18 +58,35 @@ void KeepPhysicians(DbClient& db, const std::vector<StudyPlayer>& former, int st
   }
 }
 
+StringArray Procedures(DbClient& db, int study) {
+  return Column<StringArray>(db,
+                             {"SELECT PROCCODEID || ' ' || COALESCE(UPPER(COMBINEDMODIFIER), '')"
+                              " FROM STUDYTOPROCEDURECODEMAP WHERE INTERNALSTUDYID = ?",
+                              study});
+}
+
 // Returns the study that stays.
 int MergeStudies(DbClient& db, const std::string& old_uid, const std::string& new_uid,
                  const std::string& user_name, bool is_same_person = false) {
   RequireChangeScope(db);
   const int study = GetInternalStudyIDForStudyUID(db, new_uid);
-  const std::vector<StudyPlayer> people =
-      ReadStudyPlayers(db, {GetInternalStudyIDForStudyUID(db, old_uid), study});
+  const IntArray both{GetInternalStudyIDForStudyUID(db, old_uid), study};
+  const std::vector<StudyPlayer> people = ReadStudyPlayers(db, both);
+  const IntArray charged =
+      Column<IntArray>(db, {"SELECT INTERNALSTUDYID FROM PATIENTSTUDY"
+                            " WHERE INTERNALSTUDYID IN (?, ?) AND 'Y' IN (HL7BILLED, POSTEDCHARGE)",
+                            both[0], both[1]});
+  const StringArray paid = charged.size() == 1 ? Procedures(db, charged[0]) : StringArray();
   Call(db, "MERGESTUDIES",
        {{"MERGEFROMSTUDYINSTANCEUID", old_uid},
         {"MERGETOSTUDYINSTANCEUID", new_uid},
         {"USERNAME", user_name},
         {"ISSAMEPERSON", is_same_person}});
+  // What only the other one brings is still to be charged.
+  const bool is_paid = paid.empty() || std::ranges::all_of(Procedures(db, study), [&](auto& done) {
+                         return std::ranges::find(paid, done) != paid.end();
+                       });
+  if (!is_paid) WithdrawCharge(db, study, user_name);
   ShareWithGroup(db, study, {user_name, ""});  // either of the two may have been in one
   KeepPhysicians(db, people, study);
   WaitIfToBeAmended(db, study);

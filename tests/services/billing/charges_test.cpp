@@ -178,6 +178,30 @@ TEST_F(ChargesTest, WhoeverGetsAStudyHasNotBeenChargedForIt) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYACCESS WHERE ACCESSTYPE = 'CHARGE WITHDRAWN'"), 2);
 }
 
+TEST_F(ChargesTest, WhatOnlyOneOfTwoMergedExamsBringsIsStillToBeCharged) {
+  Insert("PROCCODES", {{"PROCCODEID", 502}, {"PROCCODENAME", "74176"}});
+  const struct {
+    int code, other_code;  // of the exam that was charged, and of the one that wasn't
+    bool is_kept;          // the one that was charged
+    int charged;
+  } cases[] = {
+      {501, 501, true, 1}, {501, 501, false, 1}, {501, 502, true, 0}, {501, 502, false, 0}};
+  int study = 10;
+  for (const auto& [code, other_code, is_kept, charged] : cases) {
+    AddStudy(++study, "P1", {{"POSTEDCHARGE", "Y"}});
+    Insert("STUDYTOPROCEDURECODEMAP", {{"INTERNALSTUDYID", study}, {"PROCCODEID", code}});
+    AddStudy(++study, "P1");
+    Insert("STUDYTOPROCEDURECODEMAP", {{"INTERNALSTUDYID", study}, {"PROCCODEID", other_code}});
+    TMergeStudyOperationInfo merge;
+    merge.OldStudyInstanceUID = Uid(is_kept ? study : study - 1);
+    merge.NewStudyInstanceUID = Uid(is_kept ? study - 1 : study);
+    CoPatientMergeService(admin_).MergeTwoStudies(merge);
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE POSTEDCHARGE = 'Y'"), charged)
+        << other_code << (is_kept ? " is added" : " gets the other one");
+    Execute("UPDATE PATIENTSTUDY SET POSTEDCHARGE = NULL");
+  }
+}
+
 TEST_F(ChargesTest, ACoverageIsSavedWhileSomebodyElseSavesThePatientsForm) {
   Insert("FINANCIALTYPE", {{"FINANCIALTYPEID", 6}, {"FINANCIALTYPENAME", "PUBLIC"}});
   Insert("INSURANCECOMPANY", {{"COMPANYID", 8}, {"COMPANYNAME", "Roll"}, {"FINANCIALTYPEID", 6}});
