@@ -191,13 +191,17 @@ TEST_F(ChargesTest, WhatOnlyOneOfTwoMergedExamsBringsIsStillToBeCharged) {
     AddStudy(++study, "P1", {{"POSTEDCHARGE", "Y"}});
     Insert("STUDYTOPROCEDURECODEMAP", {{"INTERNALSTUDYID", study}, {"PROCCODEID", code}});
     AddStudy(++study, "P1");
-    Insert("STUDYTOPROCEDURECODEMAP", {{"INTERNALSTUDYID", study}, {"PROCCODEID", other_code}});
+    Insert("STUDYTOPROCEDURECODEMAP",
+           {{"INTERNALSTUDYID", study}, {"PROCCODEID", other_code}, {"ORDERID", 2}});
     TMergeStudyOperationInfo merge;
     merge.OldStudyInstanceUID = Uid(is_kept ? study : study - 1);
     merge.NewStudyInstanceUID = Uid(is_kept ? study - 1 : study);
     CoPatientMergeService(admin_).MergeTwoStudies(merge);
     EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE POSTEDCHARGE = 'Y'"), charged)
         << other_code << (is_kept ? " is added" : " gets the other one");
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYTOPROCEDURECODEMAP WHERE INTERNALSTUDYID = " +
+                     std::to_string(is_kept ? study - 1 : study)),
+              code == other_code ? 1 : 2);
     Execute("UPDATE PATIENTSTUDY SET POSTEDCHARGE = NULL");
   }
 }
