@@ -92,7 +92,9 @@ BEGIN
 END^
 
 -- What the station's clock has shown, in UTC: for how long ago that was, also across a change of the
--- clock. In the hour that comes twice it is the latest time at which the clock has shown that.
+-- clock. In the hour that comes twice it is the latest time at which the clock has shown that. Where the
+-- clock was ahead until somebody set it right, that is still to come: timers take such a time for as long ago
+-- as it lies ahead, or they would stand still until then.
 CREATE OR ALTER FUNCTION PAST_IN_UTC (CLOCKTIME TIMESTAMP)
 RETURNS TIMESTAMP
 AS

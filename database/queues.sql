@@ -172,8 +172,8 @@ BEGIN
                 FROM TRANSMITSTUDYLIST
                WHERE (THREADID IS NULL AND COALESCE(STATUS, 0) = 0 OR
                       COALESCE(STATUS, 0) IN (0, -1, -2) AND
-                          PAST_IN_UTC(COALESCE(IIF(STATUS = -1, TIMEFAILED, TIMESTARTED), TIMEADDED)) <
-                              DATEADD(-5 MINUTE TO UTC_NOW()) OR
+                          PAST_IN_UTC(COALESCE(IIF(STATUS = -1, TIMEFAILED, TIMESTARTED), TIMEADDED)) NOT
+                              BETWEEN DATEADD(-5 MINUTE TO UTC_NOW()) AND DATEADD(5 MINUTE TO UTC_NOW()) OR
                       STATUS NOT IN (-100, 2) AND
                           IS_ABANDONED(COALESCE(TIMESTARTED, TIMEADDED), LASTSENT))
                  AND MAY_SEND(SERVICEID,PRIORITY))

@@ -81,7 +81,7 @@ constexpr const char* kSentSql = R"(
 
 // Trackers of clients that no longer report, since they have crashed or lost their connection.
 constexpr const char* kSilent = R"(
-    PAST_IN_UTC(L.TIMEUPDATED) < DATEADD(-CAST(? AS INTEGER) MINUTE TO UTC_NOW())
+    ABS(DATEDIFF(SECOND FROM PAST_IN_UTC(L.TIMEUPDATED) TO UTC_NOW())) > 60 * CAST(? AS INTEGER)
     AND NOT EXISTS (SELECT 1 FROM PATIENTREMINDERSTRKLISTQUEUE Q
                      WHERE Q.INTERNALPATIENTREMINDERID = L.INTERNALPATIENTREMINDERID
                        AND Q.SESSIONGUID = L.SESSIONGUID))";

@@ -1250,8 +1250,11 @@ TEST_F(SendingTest, AStudyIsNobodyElsesWhileItsImagesAreSent) {
   Execute("EXECUTE PROCEDURE SET_TRANSMITLIST_THREAD(7, '" + Uid(2) + "', 1)");
   Execute("DELETE FROM TRANSMITSTUDYLIST WHERE STATUS = 1");
   EXPECT_EQ(Number(waiting), 0);
-  Execute("UPDATE TRANSMITSTUDYLIST SET TIMEFAILED = DATEADD(-6 MINUTE TO TIMEFAILED)");
-  EXPECT_EQ(Number(waiting), 1);
+  for (const char* const shift : {"-6 MINUTE", "60 DAY"}) {  // or the clock was ahead
+    Execute(std::string("UPDATE TRANSMITSTUDYLIST SET TIMEFAILED = DATEADD(") + shift +
+            " TO CURRENT_TIMESTAMP)");
+    EXPECT_EQ(Number(waiting), 1) << shift;
+  }
 }
 
 TEST_F(SendingTest, AnImageThatAlwaysFailsHoldsUpNoOtherStudy) {

@@ -27,14 +27,15 @@ TEST_F(ServiceTasksTest, TheScheduleSaysWhenATaskRuns) {
   const struct {
     int frequency;
     double started_ago;   // the time of day that is set, in hours before now
-    double last_run_ago;  // in days; 0: never
+    double last_run_ago;  // in days; 0: never, below: the clock was ahead
     bool is_due;
   } cases[] = {
       {0, 0.1, 0, false},      {1, 0.1, 0, true},        {1, 0.1, 1, true},
       {1, 2, 0, false},        {2, 0.1, 6, false},       {2, 0.1, 7, true},
       {3, 0.1, 29, false},     {3, 0.1, 30, true},       {4, 12, 0.9 / 24, false},
       {4, 12, 1.1 / 24, true}, {5, 12, 1.9 / 24, false}, {6, 12, 4.1 / 24, true},
-      {7, 0.1, 0, false},      {2, 0.1, 6.4, true},
+      {7, 0.1, 0, false},      {2, 0.1, 6.4, true},      {1, 0.1, -60, true},
+      {4, 12, -60, true},
   };
   for (const auto& test : cases) {
     SCOPED_TRACE(testing::Message() << test.frequency << " " << test.last_run_ago);
@@ -46,7 +47,7 @@ TEST_F(ServiceTasksTest, TheScheduleSaysWhenATaskRuns) {
     EXPECT_EQ(CoServiceTasksService(FrontEnd()).PostServiceTasks(tasks).Status,
               TDBResultStatus::dbrsSuccess);
     Execute("UPDATE SERVICETASKS SET LASTRUN = :LASTRUN",
-            {{"LASTRUN", test.last_run_ago > 0 ? DbValue(Now() - test.last_run_ago) : DbValue()}});
+            {{"LASTRUN", test.last_run_ago != 0 ? DbValue(Now() - test.last_run_ago) : DbValue()}});
     EXPECT_EQ(IsDue(), test.is_due);
     EXPECT_FALSE(IsDue());  // not twice
   }

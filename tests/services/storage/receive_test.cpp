@@ -493,7 +493,8 @@ TEST_F(ReceiveTest, AStudyIsInTransmissionUntilNothingMoreComes) {
             {{"ROUTES", routes}});
     EXPECT_EQ(Number("SELECT COUNT(*) FROM ROUTINGOBJECTQUEUE"), waiting);
   }
-  Execute("UPDATE RECEIVELIST SET TIMEUPDATED = DATEADD(-2 MINUTE TO TIMEUPDATED)");
+  // The clock was two months ahead until somebody set it right.
+  Execute("UPDATE RECEIVELIST SET TIMEUPDATED = DATEADD(60 DAY TO TIMEUPDATED)");
   service.ExecuteReceiveTimeout(100);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM RECEIVELIST"), 0);
 }
