@@ -401,6 +401,8 @@ TEST_F(GetImageTest, FollowsTheStoredPresentationStateThatIsNamed) {
   EXPECT_EQ(std::pair(shown.WindowCenter, shown.WindowWidth), std::pair(1000.0, 300.0));
   EXPECT_GT(shown.Gray(32, 32), 250) << "white is low";
   EXPECT_GT(shown.Header->PRHeaderSize, 100);
+  request.PSSeriesUID.clear();
+  EXPECT_EQ(GetImage(request).WindowWidth, 300) << "its own UID is enough";
 
   request.PSSOPInstanceUID = "1.9.2";
   EXPECT_EQ(GetImage(request).WindowWidth, 400) << "there is none: as the image says";
