@@ -231,7 +231,9 @@ ImageFrame DescribeImageFrame(const TZRDicomImage& image, int number) {
   return frame;
 }
 
-std::shared_ptr<const ImageFrame> ReadImageFrame(const TZRDicomImage& image, int number) {
+namespace {
+
+std::shared_ptr<ImageFrame> ReadPixels(const TZRDicomImage& image, int number) {
   if (!image.ImageAttribute.ContainsImagePixels()) {
     throw EInvalidDICOM("The object has no pixels");
   }
@@ -254,6 +256,45 @@ std::shared_ptr<const ImageFrame> ReadImageFrame(const TZRDicomImage& image, int
     }
     LowerSamples(image, *frame);
   }
+  return frame;
+}
+
+// A film of how a tracer comes and goes, whose device has left the window to the viewer.
+bool IsTracerFilm(const TZRDicomImage& image) {
+  const TZRImageAttribute& attribute = image.ImageAttribute;
+  return image.SeriesObjectAttribute.SOPClassUID() == "1.2.840.10008.5.1.4.1.1.20" &&
+         attribute.NumberOfFrames() > 1 && attribute.BitsAllocated() <= 16 &&
+         !(attribute.WindowWidth(0).front() > 0);
+}
+
+using StoredRange = std::optional<std::pair<std::int32_t, std::int32_t>>;
+
+StoredRange TryFindRange(const TZRDicomImage& image, int number) try {
+  return FindStoredRange(*ReadPixels(image, number));
+} catch (const EInvalidDICOM&) {  // the film was cut off
+  return std::nullopt;
+}
+
+// Its frames are compared with each other, so that they need one window. In one of its own, a frame
+// that shows hardly anything would be as bright as that with most of the tracer.
+StoredRange FindRangeOfFilm(const TZRDicomImage& image) {
+  constexpr int kMostRead = 16;  // evenly spread, since each frame asks
+  const int frames = image.ImageAttribute.NumberOfFrames(), read = std::min(frames, kMostRead);
+  StoredRange range;
+  for (int i = 0; i < read; ++i) {
+    const StoredRange found = TryFindRange(image, i * (frames - 1) / (read - 1));
+    if (!found) continue;
+    if (!range) range = found;
+    range = {std::min(range->first, found->first), std::max(range->second, found->second)};
+  }
+  return range;
+}
+
+}  // namespace
+
+std::shared_ptr<const ImageFrame> ReadImageFrame(const TZRDicomImage& image, int number) {
+  const auto frame = ReadPixels(image, number);
+  if (!frame->StoredRange && IsTracerFilm(image)) frame->StoredRange = FindRangeOfFilm(image);
   if (!frame->StoredRange) frame->StoredRange = FindStoredRange(*frame);
   return frame;
 }
