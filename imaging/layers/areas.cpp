@@ -19,35 +19,25 @@ TFloat64Rect BoundsOf(const Region& region) {
   return {first.X, first.Y, last.X, last.Y};
 }
 
-// At the first corner of the figure that has room for the label beside other figures and theirs, or
-// else at the middle of a side, or at a corner that at least is in the picture. Beside a large
-// figure there is none. Its label covers the figure then: a number that is cut off at the edge of
-// the picture, or covers another one, can't be read.
+// At a corner of the figure or at the middle of a side. Beside a large figure there is no room. Its
+// label covers the figure then: a number that is cut off at the edge of the picture can't be read.
 TFloat64Rect PlaceBeside(TPoint size, const TFloat64Rect& figure, const Viewport& viewport) {
-  const double left = figure.Left - size.X, above = figure.Top - size.Y;
+  const double left = figure.Left - size.X, above = figure.Top - size.Y, row = size.Y / 2.0;
   const auto at = [&](double x, double y) { return TFloat64Rect(x, y, x + size.X, y + size.Y); };
-  std::array corners{at(figure.Right, figure.Bottom), at(left, above), at(left, figure.Bottom),
-                     at(figure.Right, above)};
   const TFloat64Point centered =
       MidPoint(figure.TopLeft(), figure.BottomRight()) - TFloat64Point(size.X, size.Y) * 0.5;
-  const std::array sides{at(figure.Right, centered.Y), at(left, centered.Y),
-                         at(centered.X, figure.Bottom), at(centered.X, above)};
-  const auto count_covered = [&](const TFloat64Rect& place) {
-    if (!viewport.Labels) return std::ptrdiff_t(0);
-    return std::ranges::count_if(*viewport.Labels, [&](const TFloat64Rect& other) {
-      return RectsIntersect(place, other) && !IsWithin(other, figure);  // its own
-    });
-  };
-  const auto has_room = [&](const TFloat64Rect& place) { return IsWithin(viewport.Region, place); };
-  const auto is_free = [&](const TFloat64Rect& place) {
-    return has_room(place) && count_covered(place) == 0;
-  };
-  const auto* found = std::ranges::find_if(corners, is_free);
-  if (found == corners.end()) {
-    if (const auto* side = std::ranges::find_if(sides, is_free); side != sides.end()) return *side;
-    found = std::ranges::find_if(corners, has_room);
-  }
-  if (found != corners.end()) return *found;
+  std::array corners{at(figure.Right, figure.Bottom), at(left, above), at(left, figure.Bottom),
+                     at(figure.Right, above)};
+  const auto beside = ChoosePlace({{corners[0], row},
+                                   {corners[1], -row},
+                                   {corners[2], row},
+                                   {corners[3], -row},
+                                   {at(figure.Right, centered.Y), row},
+                                   {at(left, centered.Y), row},
+                                   {at(centered.X, figure.Bottom), 0},
+                                   {at(centered.X, above), 0}},
+                                  viewport, figure);
+  if (beside) return *beside;
 
   const bool is_seen =
       RectsIntersect(figure, viewport.Region) && !IsWithin(figure, viewport.Region);
@@ -60,7 +50,9 @@ TFloat64Rect PlaceBeside(TPoint size, const TFloat64Rect& figure, const Viewport
     OffsetRectByPoint(corner, WayInto(middle, corner));
     OffsetRectByPoint(corner, WayInto(viewport.Region, corner));  // where it is higher than that
   }
-  return *std::ranges::min_element(corners.rbegin(), corners.rend(), {}, count_covered);
+  return ChoosePlace({{corners[3], 0}, {corners[2], 0}, {corners[1], 0}, {corners[0], 0}}, viewport,
+                     figure)
+      .value_or(corners.back());
 }
 
 // A multiple of the way from the middle to the rim, on which the place lies.

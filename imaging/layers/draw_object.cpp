@@ -24,14 +24,17 @@ bool IsWithin(const TFloat64Rect& room, const TFloat64Rect& rect) {
 }
 
 std::optional<TFloat64Rect> ChoosePlace(std::initializer_list<LabelPlace> places,
-                                        const Viewport& viewport) {
+                                        const Viewport& viewport,
+                                        const std::optional<TFloat64Rect>& figure) {
   std::optional<TFloat64Rect> best;
   std::ptrdiff_t fewest = 0;
   for (const double rows : {0, 1, 2, -1, -2}) {
     for (auto [label, row] : places) {
       OffsetRectByPoint(label, TFloat64Point(0, rows * row));
       if (!IsWithin(viewport.Region, label)) continue;
-      const auto covers = [&](const TFloat64Rect& other) { return RectsIntersect(label, other); };
+      const auto covers = [&](const TFloat64Rect& other) {
+        return RectsIntersect(label, other) && !(figure && IsWithin(other, *figure));
+      };
       const auto covered = viewport.Labels ? std::ranges::count_if(*viewport.Labels, covers) : 0;
       if (best && covered >= fewest) continue;
       best = label;

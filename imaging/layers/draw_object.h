@@ -34,9 +34,10 @@ struct LabelPlace {
   double Row;
 };
 // The first of these places, or up to two rows beside them, where the label covers the fewest
-// others. None where the picture has no room.
+// others. What lies around its own figure doesn't count. None where the picture has no room.
 std::optional<TFloat64Rect> ChoosePlace(std::initializer_list<LabelPlace> places,
-                                        const Viewport& viewport);
+                                        const Viewport& viewport,
+                                        const std::optional<TFloat64Rect>& figure = {});
 
 // What people drew or wrote on an image: a text, or a figure with the text that belongs to it.
 class TZRDrawObject : public TZRCustomLayer {

@@ -419,10 +419,12 @@ TEST_F(LayersTest, LabelsOfNeighborsStandApart) {
 
   annotation_.figures.clear();
   AddFigure(QUENNIC_FIGURE_CIRCLE, {22, 12, 23, 12}).setGraphicShowAnnotation(true);
-  const TFloat64Rect above(180, 60, 205, 85);  // the only corner with room
-  labels = {above};
-  DrawMarks();
-  EXPECT_FALSE(RectsIntersect(labels[1], above));
+  // The only corner with room, or all places that touch the figure.
+  for (const TFloat64Rect& taken : {TFloat64Rect(180, 60, 205, 85), {150, 100, 205, 140}}) {
+    labels = {taken};
+    DrawMarks();
+    EXPECT_FALSE(RectsIntersect(labels[1], taken));
+  }
 }
 
 // As somebody measures the inside and the outside of a vessel.
