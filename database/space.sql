@@ -108,7 +108,8 @@ BEGIN
     RETURN FALSE;
   -- What somebody has dictated or typed waits for the signature.
   IF (STATUSORDER >= SYSTEM_SETTING('TO BE AMENDED status value', 170) AND
-      STATUSORDER < SYSTEM_SETTING('SIGNED status value', 200) AND HAS_READING(INTERNALSTUDYID)) THEN
+      STATUSORDER < SYSTEM_SETTING('SIGNED status value', 200) AND
+      HAS_READING(INTERNALSTUDYID, FALSE, TRUE)) THEN
     RETURN FALSE;
   -- Whoever has one exam of a group open looks at all of them.
   IF (EXISTS(SELECT 1 FROM READ_TOGETHER(:INTERNALSTUDYID) T

@@ -155,9 +155,15 @@ TEST_F(RoomTest, StudiesThatAreNeededStay) {
   Insert("PRINTLIST", {{"PRINTJOBID", 1}, {"SOPINSTANCEUID", "1.4.10"}});
   AddStoredStudy(11, 330);
   Insert("FAXPOSTQUEUE", {{"SOPINSTANCEUID", "1.4.11"}});
-  AddStoredStudy(12, 320, {{"STATUSORDER", 190}});
-  Execute("UPDATE GENERALSERIES SET MODALITY = 'SR' WHERE SERIESINSTANCEUID = '1.3.12'");
-  Insert("SROBJECTS", {{"SOPINSTANCEUID", "1.4.12"}, {"DOCTYPEID", 1}});
+  for (const int study : {12, 19}) {
+    AddStoredStudy(study, 320, {{"STATUSORDER", 190}});
+    const std::string id = std::to_string(study);
+    Execute("UPDATE GENERALSERIES SET MODALITY = 'SR' WHERE SERIESINSTANCEUID = '1.3." + id + "'");
+    Insert("SROBJECTS", {{"SOPINSTANCEUID", "1.4." + id}, {"DOCTYPEID", 1}});
+  }
+  Execute(  // what a device has measured waits for nobody's signature
+      "UPDATE SERIESOBJECTS SET SOPCLASSUID = '1.2.840.10008.5.1.4.1.1.88.33'"
+      " WHERE SOPINSTANCEUID = '1.4.19'");
   AddStoredStudy(13, 310, {{"STATUSORDER", 180}});
   Execute("UPDATE GENERALSERIES SET MODALITY = 'AU' WHERE SERIESINSTANCEUID = '1.3.13'");
   AddStoredStudy(14, 305);  // read together with the first one
