@@ -85,12 +85,30 @@ bool IsDeleted(DbConnection& connection, const FoundFile& file, const std::strin
   return deletion[0].IsNull() || (!is_own && GlobalDICOMFileSystem().FileExists(volume, name));
 }
 
+// What was deleted doesn't come back with files from a backup, which still has them. What came
+// again since is newer.
+bool WasDeleted(DbConnection& connection, const FoundFile& file, const TZRDicomObject& object) {
+  DbStatement deletion(connection, R"(
+    SELECT FIRST 1 1 FROM STUDYACCESS
+     WHERE STUDYINSTANCEUID = :STUDY AND ACCESSTIME >= :WRITTEN
+       AND (ACCESSTYPE IN ('DELETE STUDY', 'AUTO DELETE STUDY')
+            OR (ACCESSTYPE = 'DELETE SERIES' AND ACCESSEDDATA = :SERIES)
+            OR (ACCESSTYPE = 'DELETE OBJECT' AND ACCESSEDDATA = :OBJECT))
+       AND NOT EXISTS(SELECT 1 FROM SERIESOBJECTS WHERE SOPINSTANCEUID = :OBJECT))");
+  deletion.Open({{"STUDY", object.StudyAttribute.StudyInstanceUID()},
+                 {"WRITTEN", file.last_modified},
+                 {"SERIES", object.SeriesAttribute.SeriesInstanceUID()},
+                 {"OBJECT", object.SeriesObjectAttribute.SOPInstanceUID()}});
+  return deletion.Fetch();
+}
+
 // One that is there already counts as done.
 void RecordFound(DbConnection& connection, const FoundFile& file, TZRDicomObject& object,
                  const ImportOptions& options, RebuiltSeries& rebuilt) {
   const auto& instance = object.SeriesObjectAttribute;
   if (instance.SOPClassUID() == TZRDicomParentInfo::kSOPClassUID ||
-      IsDeleted(connection, file, instance.SOPInstanceUID())) {
+      IsDeleted(connection, file, instance.SOPInstanceUID()) ||
+      WasDeleted(connection, file, object)) {
     return;
   }
   const TimeOfChanges time(connection, TimeOf(file, object));
