@@ -834,6 +834,16 @@ BEGIN
   EXECUTE PROCEDURE RENUMBER_PRIORITY(FORMER, NEW.PRIORITYVALUE);
 END^
 
+-- A name without the marks and umlauts that some devices lack.
+CREATE OR ALTER FUNCTION PLAIN_NAME (NAME VARCHAR(64))
+RETURNS VARCHAR(128)
+AS
+BEGIN
+  NAME = REPLACE(REPLACE(REPLACE(REPLACE(REPLACE(REPLACE(
+      NAME, '''', ''), '’', ''), '´', ''), '`', ''), '-', ''), ' ', '');
+  RETURN REPLACE(REPLACE(REPLACE(UPPER(NAME), 'Ä', 'AE'), 'Ö', 'OE'), 'Ü', 'UE');
+END^
+
 -- Services and images name a study's people. A name that exactly one user bears is that user; of
 -- several namesakes it is the one whom the study had. Devices and open forms go on with a name that a user
 -- has given up, which counts until somebody else gets it.
@@ -890,6 +900,12 @@ BEGIN
        WHERE F.LASTNAME COLLATE UNICODE_CI_AI =
              NEW.LASTNAME || ', ' || NEW.FIRSTNAME || COALESCE(', ' || NEW.MIDDLENAME, '')
          AND COALESCE(F.FIRSTNAME, '') = ''
+        INTO BEARERS, BEARER, SAMEUSER;
+    IF (BEARERS = 0) THEN
+      SELECT COUNT(*), MIN(USERID), MIN(IIF(USERID = OLD.USERID, USERID, NULL)) FROM USERLIST
+       WHERE LASTNAME COLLATE UNICODE_CI_AI STARTING WITH LEFT(NEW.LASTNAME, 1)  -- by its index
+         AND PLAIN_NAME(LASTNAME) COLLATE UNICODE_CI_AI = PLAIN_NAME(NEW.LASTNAME)
+         AND PLAIN_NAME(COALESCE(FIRSTNAME, '')) COLLATE UNICODE_CI_AI = PLAIN_NAME(COALESCE(NEW.FIRSTNAME, ''))
         INTO BEARERS, BEARER, SAMEUSER;
     NEW.USERID = COALESCE(SAMEUSER, IIF(BEARERS = 1, BEARER, NULL),
                           IIF(NEW.LASTNAME = OLD.LASTNAME AND

@@ -293,6 +293,36 @@ TEST_F(ImportStudyRowsTest, AnExamBelongsToThePracticeThatItsDeviceNames) {
       << "devices go on with the former name";
 }
 
+TEST_F(ImportStudyRowsTest, AnExamBelongsToThePhysicianWhoseNameItsDeviceWritesOtherwise) {
+  const struct {
+    const char *last, *first, *written, *user;
+  } cases[] = {{"O’Brien", "Jörg", "OBRIEN^JOERG", "1"},
+               {"O'Brien", "Jörg", "O´BRIEN^JÖRG", "1"},
+               {"Müller-Lang", "Jörg", "MUELLER LANG^JOERG", "1"},
+               {"O'Brien", "Jörg", "OBRIEN^JAN", "-"},
+               {"O'Brien", "Jörg", "BRIEN^JOERG", "-"}};
+  int number = 0;
+  for (const auto& c : cases) {
+    DbStatement(connection_,
+                "UPDATE USERLIST SET LASTNAME = :LAST, FIRSTNAME = :FIRST WHERE USERID = 1")
+        .Execute({{"LAST", c.last}, {"FIRST", c.first}});
+    DbStatement(connection_, "DELETE FROM FORMERPERSONNAMES").Execute();
+    auto object = MakeObject(++number);
+    const std::string study = "1.2.3.9" + std::to_string(number);
+    object->StudyAttribute.StudyInstanceUID = study;
+    object->SeriesAttribute.SeriesInstanceUID = study + ".1";
+    object->StudyAttribute.AccessionNumber = "A9" + std::to_string(number);
+    object->StudyAttribute.ReferringPhysicianName = c.written;
+    Import(*object);
+    EXPECT_EQ(Rows("SELECT P.USERID FROM STUDYPLAYERLIST P JOIN PATIENTSTUDY S"
+                   " ON S.INTERNALSTUDYID = P.INTERNALSTUDYID"
+                   " WHERE P.PLAYERTYPE = 1 AND S.STUDYINSTANCEUID = '" +
+                   study + "'"),
+              c.user)
+        << c.written;
+  }
+}
+
 TEST_F(ImportStudyRowsTest, ImagesMeanThePracticesOwnProcedureInAnyCase) {
   DbStatement(connection_,
               "INSERT INTO PROCCODES (PROCCODENAME, ISCRITICAL) VALUES ('Ct-Head', 'Y')")
