@@ -1,5 +1,8 @@
 #include "dicom/image/mammography_view.h"
 
+#include <algorithm>
+#include <span>
+
 #include <boost/algorithm/string/predicate.hpp>
 #include <boost/algorithm/string/replace.hpp>
 
@@ -53,6 +56,14 @@ std::string Modify(const std::string& view, std::string_view modifier) {
 
 std::string MGViewCodeToLabel(std::string_view view_code) {
   return std::string(Find(kViews, view_code));
+}
+
+std::string ListedMGCode(std::string_view code) {
+  for (const std::span<const Row> rows : {std::span<const Row>(kViews), {kModifiers}}) {
+    const auto row = std::ranges::find(rows, code, &Row::number);
+    if (!code.empty() && row != rows.end()) return std::string(row->code);
+  }
+  return std::string(code);
 }
 
 std::string FormatMGViewLabelWithModifier(std::string_view view_code,

@@ -9,6 +9,10 @@ namespace station {
 // no view.
 std::string MGViewCodeToLabel(std::string_view view_code);
 
+// Hanging protocols choose images by the older codes. Of today's number for a view or its modifier
+// this is that code; others stay.
+std::string ListedMGCode(std::string_view code);
+
 // With its modifier, where that says more about any view: "MCC" is a magnified "CC".
 std::string FormatMGViewLabelWithModifier(std::string_view view_code,
                                           std::string_view modifier_code);

@@ -11,6 +11,7 @@
 #include "dicom/identity.h"
 #include "dicom/image/image.h"
 #include "dicom/image/mammography.h"
+#include "dicom/image/mammography_view.h"
 #include "foundation/log.h"
 #include "foundation/text.h"
 #include "host/services/registration.h"
@@ -298,8 +299,8 @@ class TUpdateInfoService : public TZRSecureRemoteADODataModule, public IUpdateIn
     object.PrimaryAnatomicStructureModifierCode =
         pixels.Anatomy(pixels.kPrimaryAnatomicStructureModifier).Code;
     if (const auto* mammogram = dynamic_cast<const TZRDicomMGImage*>(&image)) {
-      object.ViewCode = mammogram->ViewCode().Code;
-      object.ViewModifierCode = mammogram->ViewModifierCode().Code;
+      object.ViewCode = ListedMGCode(mammogram->ViewCode().Code);
+      object.ViewModifierCode = ListedMGCode(mammogram->ViewModifierCode().Code);
     }
     return object;
   }

@@ -9,6 +9,7 @@
 #include "data/storage/free_name.h"
 #include "dicom/documents/spine.h"
 #include "dicom/image/mammography.h"
+#include "dicom/image/mammography_view.h"
 #include "dicom/import/rows/import_step.h"
 #include "dicom/video.h"
 #include "foundation/dates.h"
@@ -233,8 +234,8 @@ void InstanceStep::ProcessImageInfo() {
   row_.AssignFieldValue("FRAMETIMEVECTOR", pixels.FrameTimeVectorStr());
   row_.AssignFieldValue("IMAGELATERALITY", pixels.ImageLaterality());
   if (const auto* mammogram = dynamic_cast<const TZRDicomMGImage*>(image)) {
-    row_.AssignFieldValue("VIEWCODE", mammogram->ViewCode().Code);
-    row_.AssignFieldValue("VIEWMODCODE", mammogram->ViewModifierCode().Code);
+    row_.AssignFieldValue("VIEWCODE", ListedMGCode(mammogram->ViewCode().Code));
+    row_.AssignFieldValue("VIEWMODCODE", ListedMGCode(mammogram->ViewModifierCode().Code));
   }
   const std::pair<const char*, int> numbers[] = {
       {"ECHONUMBER", pixels.EchoNumber()},

@@ -3,6 +3,7 @@
 
 #include "contract/wadolibrary.h"
 #include "data/storage/dicom_file_system.h"
+#include "dicom/image/mammography.h"
 #include "dicom/import/import_manager.h"
 #include "tests/services/service_test.h"
 #include "tests/support/ct_image.h"
@@ -53,6 +54,21 @@ TEST_F(ServiceTest, ImportedExamShowsKeyImagesAndNewestPresentationStates) {
             "CT : 1.2.3.1.1.1() 1.2.3.1.1.2(1.9.2) 1.2.3.1.1.3(1.9.1)\n"
             "RTPLAN :\n")
       << "a plan has no picture";
+  GlobalDICOMFileSystem().Update({});
+}
+
+// Devices of today tell views by numbers, which the list that protocols choose from doesn't have.
+TEST_F(ServiceTest, HangingProtocolsKnowTheViewsOfEveryMammogram) {
+  const TempFolder volume;
+  GlobalDICOMFileSystem().Update({{.ID = "V1", .BasePath = volume.Path()}});
+  const auto projection = CTImage{}.Make();
+  projection->SeriesObjectAttribute.SOPClassUID = "1.2.840.10008.5.1.4.1.1.1.2";
+  TZRDicomMGImage mammogram(projection->File());
+  mammogram.SetViewCode({.Code = "399162004"}, {.Code = "399163009"});
+  ProcessObject(mammogram);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM SERIESOBJECTS O JOIN MGVIEWTYPES V"
+                   " ON V.VIEWCODE = O.VIEWCODE WHERE O.VIEWMODCODE = 'R-102D6'"),
+            1);
   GlobalDICOMFileSystem().Update({});
 }
 
