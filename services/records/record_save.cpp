@@ -522,11 +522,15 @@ std::string SaveSeriesRecord(DbClient& db, TSeriesRecord series, const StudyEdit
     }
     kSeriesRecords.UpdateWhere(db, row, columns, {"SERIESINSTANCEUID = ?", row.SeriesInstanceUID});
     if (stored->InternalStudyID != series.InternalStudyID) {
-      const auto was_signed = Value<bool>(
-          db,
-          {"SELECT HOLDS_SIGNED(CAST(? AS VARCHAR(64))) FROM RDB$DATABASE", row.SeriesInstanceUID});
+      OpenQuery moved(db, {"SELECT HOLDS_SIGNED(SERIESINSTANCEUID),"
+                           " COUNT_MEASUREMENTS(INTERNALSTUDYID, SERIESINSTANCEUID) > 0"
+                           " FROM GENERALSERIES WHERE SERIESINSTANCEUID = ?",
+                           row.SeriesInstanceUID});
+      moved.Fetch();
       Call(db, "REOPEN_WITHOUT_REPORT",
-           {{"STUDY", stored->InternalStudyID}, {"WASSIGNED", was_signed}});
+           {{"STUDY", stored->InternalStudyID},
+            {"WASSIGNED", moved[0].AsValue()},
+            {"WASMEASURED", moved[1].AsValue()}});
       // Or nobody would type what was dictated for the wrong study.
       if (reading) {
         ChangeStudies(db, {series.InternalStudyID}, {"STATUSORDER", *reading}, editor,

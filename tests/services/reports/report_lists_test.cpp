@@ -539,10 +539,19 @@ TEST_F(ReportTest, WithoutItsLastDraftAnExamHasToBeReadAgain) {
   }
 
   // The last document may be what another maker's system has sent as its preliminary report.
-  Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 180");
-  for (const auto& [uid, after] : {std::pair("1.2.3.1.8.9", 180), {"1.2.3.1.11.1", 120}}) {
-    EXPECT_TRUE(service.DeleteSRObject(uid, ""));
-    EXPECT_EQ(Number("SELECT STATUSORDER FROM PATIENTSTUDY"), after) << uid;
+  CoPatientStudySeriesRecordService records(admin_);
+  for (const bool with_series : {false, true}) {
+    StoreMeasurement();
+    Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 180");
+    for (const auto& [series, number, after] :
+         {std::tuple("1.2.3.1.8", ".9", 180), {"1.2.3.1.11", ".1", 120}}) {
+      if (with_series) {
+        records.DeleteSeriesRecord(series, "", "");
+      } else {
+        EXPECT_TRUE(service.DeleteSRObject(std::string(series) + number, ""));
+      }
+      EXPECT_EQ(Number("SELECT STATUSORDER FROM PATIENTSTUDY"), after) << series << with_series;
+    }
   }
 }
 
