@@ -198,12 +198,26 @@ bool HasPhone(DbClient& db, int user_id) {
   return Call(db, "GETUSERHASIM", {{"USERID", user_id}})["HASIM"].AsBoolean();
 }
 
-// The last key of the copies that have another text or other attachments than the message has now.
+// The last key of the copies that don't keep the message, as it was stored, from going to their
+// owners once more. Colleagues have theirs of one that failed or still waits. One that was sent
+// goes to all again, but not for a second click.
+int LastEarlierCopy(DbClient& db, const TMessageInfo& stored) {
+  if (stored.Status < kSentMessage || HasFailed(stored.Status)) return 0;
+  return Value<int>(db, {"SELECT MAX(MESSAGEID) FROM MESSAGES WHERE MESSAGEGUID = ?"
+                         " AND CREATETIME < DATEADD(-10 SECOND TO UTC_NOW())",
+                         stored.MessageGUID})
+      .value_or(0);
+}
+
+// The same for a message that may have another text or other attachments now. One that has only
+// other recipients goes to the new ones.
 int LastOutdatedCopy(DbClient& db, const TMessageInfo& message) {
-  TMessageInfo stored = ReadMessage(db, message.MessageID, {.sees_all = true});
-  stored.Status = message.Status;
-  stored.ToUserList = message.ToUserList;
-  if (!IsMessageChanged(stored, message)) return 0;
+  const TMessageInfo stored = ReadMessage(db, message.MessageID, {.sees_all = true});
+  TMessageInfo former = stored;
+  former.Status = message.Status;
+  if (!IsMessageChanged(former, message)) return LastEarlierCopy(db, stored);
+  former.ToUserList = message.ToUserList;
+  if (!IsMessageChanged(former, message)) return 0;
   return Value<int>(
              db, {"SELECT MAX(MESSAGEID) FROM MESSAGES WHERE MESSAGEGUID = ?", message.MessageGUID})
       .value_or(0);
@@ -409,10 +423,11 @@ void ResendStoredMessage(DbClient& db, int id) {
   AttachmentFiles files;
   for (const NamedAttachmentFile& file : FilesOfMessage(db, id)) files[file.guid] = file;
   const bool waits_for_agent = !std::ranges::all_of(message.ToUserList, IsLocal);
+  const int earlier = LastEarlierCopy(db, message);
   Execute(db, {"UPDATE MESSAGES SET STATUS = ?, MESSAGEFOLDERID = ?, SENDTIME = ?,"
                " FAILSENDTIMES = 0 WHERE MESSAGEID = ?",
                waits_for_agent ? kQueuedMessage : kSentMessage, kSentFolder, NowInUTC(), id});
-  Deliver(db, message, files);
+  Deliver(db, message, files, earlier);
 }
 
 void DeleteStoredMessage(DbClient& db, int id) {

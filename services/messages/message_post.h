@@ -43,7 +43,7 @@ AttachmentFiles FindFiles(DbClient& db, TMessageInfo& message, const MessageRead
 // sent. Returns its key. Within a scope.
 int StoreMessage(DbClient& db, TMessageInfo message, const AttachmentFiles& files, int sender_id);
 
-// Sends a stored message again to the recipients who have no copy.
+// Sends a stored message again: to all if it was sent, otherwise to those who have no copy.
 void ResendStoredMessage(DbClient& db, int id);
 
 void DeleteStoredMessage(DbClient& db, int id);

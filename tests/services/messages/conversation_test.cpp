@@ -542,6 +542,36 @@ TEST_F(ConversationTest, WhatIsCorrectedAndSentAgainReachesThoseWhoHadTheFirstVe
   EXPECT_THAT(cid.Sees(), SizeIs(1));
 }
 
+TEST_F(ConversationTest, ASentMessageIsSentOnceMore) {
+  ASSERT_EQ(ann.Sends(Letter(ann, {"BOB", "CID"})), "");
+  cid.Messages().DeleteMessage({cid.Latest().MessageID});
+  for (const std::size_t copies : {1, 2}) {
+    Execute("UPDATE MESSAGES SET CREATETIME = DATEADD(-1 MINUTE TO CREATETIME)");
+    for (int click = 0; click < 2; ++click) {
+      TMessageInfo letter = ann.Latest(kSent);
+      if (copies == 1) {  // from the list, then from its form
+        TMessageStatusUpdateInfoList chosen;
+        chosen.Add().MessageID = letter.MessageID;
+        chosen[0].Status = letter.Status;
+        TMessageInfoList sent;
+        EXPECT_EQ(ann.Messages().ResendMessage(chosen, sent).ErrorMessage, "");
+      } else {
+        letter.Status = 2;
+        EXPECT_EQ(ann.Sends(letter), "");
+      }
+      EXPECT_THAT(bob.Sees(), SizeIs(copies + 1));
+      EXPECT_THAT(cid.Sees(), SizeIs(copies));
+    }
+  }
+  Execute("UPDATE MESSAGES SET CREATETIME = DATEADD(-1 MINUTE TO CREATETIME)");
+  TMessageInfo letter = ann.Latest(kSent);
+  letter.Status = 2;
+  letter.ToUserList.Add(Letter(ann, {"EVE"}).ToUserList[0]);
+  EXPECT_EQ(ann.Sends(letter), "");
+  EXPECT_THAT(eve.Sees(), SizeIs(1));
+  EXPECT_THAT(bob.Sees(), SizeIs(3)) << "who has it already";
+}
+
 TEST_F(ConversationTest, WhoAsksForWhatIsNewMissesNothing) {
   std::vector<std::string> house{"EVE"};
   for (int i = 1; i <= 60; ++i) {
