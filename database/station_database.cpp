@@ -92,11 +92,29 @@ std::string Ask(FirebirdAttachment& attachment, std::string_view sql) {
   return query.Fetch() ? query[0].AsString() : "";
 }
 
+bool IsClosed(FirebirdAttachment& attachment) {
+  return Ask(attachment, "SELECT MON$SHUTDOWN_MODE FROM MON$DATABASE") != "0";
+}
+
+// gbak keeps a database closed until all of it is restored. It activates the indexes once all rows
+// are there. An update on a server closes one, too, and leaves them alone.
+void CheckIsWhole(FirebirdAttachment& attachment, bool is_file) {
+  constexpr const char* kWaitingIndexes =
+      "SELECT COUNT(*) FROM RDB$DATABASE"
+      " WHERE EXISTS(SELECT 1 FROM RDB$INDICES WHERE RDB$INDEX_INACTIVE <> 0)"
+      " OR NOT EXISTS(SELECT 1 FROM RDB$INDICES WHERE RDB$SYSTEM_FLAG = 0)";
+  if (IsClosed(attachment) && (is_file || Ask(attachment, kWaitingIndexes) != "0")) {
+    throw std::runtime_error(
+        "This database lacks a part, since restoring it was cut off. Delete it, and restore the"
+        " backup again");
+  }
+}
+
 // Stations that work with half of a schema would write half of what belongs together, so they are
 // kept out until all of it is there, however often the update has to be repeated.
 bool UpdateOnServer(const FirebirdLogin& login, std::unique_ptr<FirebirdAttachment> attachment) {
   const bool is_current = HasCurrentSchema(*attachment);
-  const bool is_closed = Ask(*attachment, "SELECT MON$SHUTDOWN_MODE FROM MON$DATABASE") != "0";
+  const bool is_closed = IsClosed(*attachment);
   if (is_current && !is_closed) return false;
   const std::string others = Ask(*attachment,
                                  "SELECT LIST(DISTINCT MON$REMOTE_HOST, ', ') FROM MON$ATTACHMENTS"
@@ -165,6 +183,7 @@ bool UpdateStationDatabase(const FirebirdLogin& login) {
   present.collect_garbage = false;
   auto attachment = std::make_unique<FirebirdAttachment>(present);
   const std::optional<fs::path> file = OwnFile(*attachment);
+  CheckIsWhole(*attachment, file.has_value());
   if (!file) return UpdateOnServer(login, std::move(attachment));
   if (HasCurrentSchema(*attachment)) return false;
   const fs::path copy = file->string() + ".update";

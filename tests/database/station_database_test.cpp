@@ -209,6 +209,14 @@ TEST_F(StationDatabaseTest, AnUpdateOnAServerWaitsForStationsAndKeepsThemOut) {
   EXPECT_EQ(Structure(connection_), before);
 }
 
+TEST_F(StationDatabaseTest, HalfOfABackupIsNotTakenForAStation) {
+  Run("ALTER INDEX STUDYACCESS_STUDY INACTIVE");
+  connection_.Close();
+  CloseFirebird(database_.Login());  // as gbak does until it has restored all
+  EXPECT_THAT([&] { UpdateStationDatabase(database_.Login()); },
+              testing::ThrowsMessage<std::runtime_error>(testing::HasSubstr("restor")));
+}
+
 // A second body in another file would silently win or lose.
 TEST(StationSchemaTest, NothingIsDefinedTwice) {
   std::set<std::pair<SchemaStatement::Kind, std::string>> names;
