@@ -35,9 +35,9 @@ VEXDRA_EXPORTED std::optional<TDateTime> TryEncodeDateTime(const CalendarTime& p
 VEXDRA_EXPORTED TDateTime EncodeDate(int year, int month, int day);
 VEXDRA_EXPORTED TDateTime EncodeTime(int hour, int minute, int second, int millisecond = 0);
 
-int DayNumber(TDateTime value);           // whole days
-TDateTime GetTimeOfDay(TDateTime value);  // the time alone
-int DayOfTheWeek(TDateTime value);        // 1 is Monday, 7 Sunday
+int DayNumber(TDateTime value);                           // whole days
+VEXDRA_EXPORTED TDateTime GetTimeOfDay(TDateTime value);  // the time alone
+VEXDRA_EXPORTED int DayOfTheWeek(TDateTime value);        // 1 is Monday, 7 Sunday
 
 // Wall clock of the station's time zone, and of UTC.
 VEXDRA_EXPORTED TDateTime Now();
@@ -52,13 +52,13 @@ bool IsSameTime(TDateTime a, TDateTime b);
 bool IsNewer(TDateTime time, TDateTime other);
 
 // Also across day 0, where adding fractions would count the time backward.
-TDateTime IncMinutes(TDateTime value, int minutes);
+VEXDRA_EXPORTED TDateTime IncMinutes(TDateTime value, int minutes);
 TDateTime StartOfPreviousMonth(TDateTime date);
 TDateTime EndOfNextMonth(TDateTime date);  // 23:59:59.999 of its last day
 
 // Difference in days by 365.25; whole calendar years, as an age is counted.
 int YearsBetweenApprox(TDateTime from, TDateTime to);
-int YearsBetweenDates(TDateTime from, TDateTime to);
+VEXDRA_EXPORTED int YearsBetweenDates(TDateTime from, TDateTime to);
 
 // Patterns as stored settings hold them, such as "yyyy-mm-dd hh:nn:ss.zzz":
 //   d dd ddd dddd     day, day name           h hh     hour; of 12 beside am/pm, a/p or ampm
@@ -75,8 +75,8 @@ VEXDRA_EXPORTED std::string FormatDateTime(std::string_view pattern, TDateTime v
 // without seconds. Empty for what is no date: 0, all up to kNoDate and from 1000000 on.
 VEXDRA_EXPORTED std::string ZRDateTimeToStr(TDateTime value);
 VEXDRA_EXPORTED std::string ZRDateToStr(TDateTime value);
-std::string ZRDateTimeToFormatStr(std::string_view pattern, TDateTime value);
-std::string ZRDateTimeToShortStr(TDateTime value);
+VEXDRA_EXPORTED std::string ZRDateTimeToFormatStr(std::string_view pattern, TDateTime value);
+VEXDRA_EXPORTED std::string ZRDateTimeToShortStr(TDateTime value);
 
 // "2026-12-21T12:00:00.000". Reading also takes a date alone; it leaves out a time zone, so that a
 // date of birth stays the day that was written.
@@ -87,12 +87,12 @@ VEXDRA_EXPORTED std::optional<TDateTime> TryISO8601ToDateTime(std::string_view t
 std::string GetCurrentHTTPDate();
 
 // Texts in a given locale, such as "de_DE".
-std::string DateTimeToStrWithLocale(const std::string& locale, TDateTime value);
-std::optional<TDateTime> ZRTryStrToDateTimeWithLocale(std::string_view text,
-                                                      const std::string& locale);
+VEXDRA_EXPORTED std::string DateTimeToStrWithLocale(const std::string& locale, TDateTime value);
+VEXDRA_EXPORTED std::optional<TDateTime> ZRTryStrToDateTimeWithLocale(std::string_view text,
+                                                                      const std::string& locale);
 
 // Reads a date, a time or both as the user writes them, or as yyyy-mm-dd; kNoDate when the text
 // holds neither.
-TDateTime ZRStrToDateTimeWithLocale(std::string_view text);
+VEXDRA_EXPORTED TDateTime ZRStrToDateTimeWithLocale(std::string_view text);
 
 }  // namespace station

@@ -9,11 +9,11 @@
 #include <optional>
 #include <vector>
 
+#include "ui/form.h"
+
 class QVBoxLayout;
 
 namespace station {
-
-class TZRForm;
 
 // What a form may offer that lies in a sheet.
 class IZRTabSheetForm {

@@ -217,6 +217,9 @@ int main(int, char** arguments) {
       commands.AddListener({{{"List", [&](const CommandArguments&) { priorities(); }}}, {}});
   commands.DispatchCommand("List");
   std::cout << TZRDateGroup(TZRDateGroup::Ranges::New).QueryGroupTitle(Now()) << '\n';
+  const TDateTime typed = ZRStrToDateTimeWithLocale("1961-04-12 08:30");
+  std::cout << YearsBetweenDates(typed, EncodeDate(2024, 4, 11)) << " years, "
+            << ZRDateTimeToFormatStr("hh:nn", GetTimeOfDay(typed)) << '\n';
 }
 )");
   const TestDatabase database;
@@ -229,7 +232,9 @@ int main(int, char** arguments) {
   const Outcome outcome = Build("program.cpp", "vexdra-client vexdra-forms",
                                 database.Name() + " prefix/lib/libVexdra.so");
   EXPECT_EQ(outcome.exit_code, 0) << outcome.output;
-  EXPECT_THAT(outcome.output, HasSubstr("expired, one station\nended\nended\nkicked off\nToday\n"));
+  EXPECT_THAT(
+      outcome.output,
+      HasSubstr("expired, one station\nended\nended\nkicked off\nToday\n62 years, 08:30\n"));
 }
 
 TEST_F(InstalledTest, ProgramsFindTheDicomLibraryWhereItWasInstalled) {
