@@ -823,4 +823,13 @@ void TellOfMerge(DbClient& db, const TZRDicomObject& object) {
   Retry(5, tell);  // objects of a series come side by side
 }
 
+void TellOfOrder(DbClient& db, const TZRDicomObject& object) {
+  const std::string numbers = object.StudyAttribute.OtherStudyNumbers();
+  const bool was_made_there = !numbers.empty() && !numbers.ends_with('\\');
+  if (!was_made_there) return;
+  Retry(5, [&] {
+    Call(db, "TELL_OF_ORDER", {{"SERIESINSTANCEUID", object.SeriesAttribute.SeriesInstanceUID()}});
+  });
+}
+
 }  // namespace station

@@ -167,7 +167,10 @@ TStoreResult ObjectCopies::ReplicateObjectWithOptions(const Binary& ObjectData,
     return Failure(failure.what());
   }
   const TStoreResult result = Receive(ObjectData, UserName, kCopy, sender);
-  if (result.StoreStatus == TStoreStatus::ssSuccess) TellOfMerge(*this, *object);
+  if (result.StoreStatus == TStoreStatus::ssSuccess) {
+    TellOfMerge(*this, *object);
+    TellOfOrder(*this, *object);
+  }
   return result;
 }
 

@@ -844,7 +844,7 @@ TEST_F(TwoStationsTest, CopiesFollowWhateverUsersCorrectAndWherever) {
   first_.Change(Register("P5", "P5"));
   first_.Change(
       "INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, PATIENTID, ISSUEROFPATIENTID, ACCESSIONNUMBER,"
-      " INTERNALSTUDYTYPEID) VALUES ('1.9', 'P5', 'HOSPITAL', 'A5', 1)");
+      " INTERNALSTUDYTYPEID, COMMENTS) VALUES ('1.9', 'P5', 'HOSPITAL', 'A5', 1, 'Cough')");
   first_.Start();
   second_.Start();
   const auto ordered = image("P5", "1.2.5").Make();
@@ -858,6 +858,8 @@ TEST_F(TwoStationsTest, CopiesFollowWhateverUsersCorrectAndWherever) {
   Settle();
   first_.Stop(SIGTERM);
   second_.Stop(SIGTERM);
+  EXPECT_EQ(second_.Read("SELECT COMMENTS FROM PATIENTSTUDY WHERE ACCESSIONNUMBER = 'A5'"),
+            "Cough");
 
   first_.Change(
       "UPDATE PATIENTMODULE SET FAMILYNAME = 'SMITH', MIDDLENAME = 'ANN', HL7UPDATED = 'Y'"
