@@ -780,6 +780,26 @@ TEST_F(TwoStationsTest, ReportsStayInSightWhereTheirExamsAreReadTogether) {
             " 1.2.3.3.9 1.2.3.2");
 }
 
+// The report says nothing of the second exam there.
+TEST_F(TwoStationsTest, WhatIsUrgentOrReadTogetherAtOneIsSoAtTheOther) {
+  first_.Start();
+  for (const std::string study : {"1.2.3.1", "1.2.3.2"}) {
+    Store(first_, {.StudyInstanceUID = study, .SeriesInstanceUID = study + ".1"});
+  }
+  first_.Stop(SIGTERM);
+  Exchange();
+  const char* state = "SELECT DISTINCT PRIORITY, STATUSORDER FROM PATIENTSTUDY";
+  for (const std::string study : {"1.2.3.1", "1.2.3.2"}) {
+    first_.Change("EXECUTE PROCEDURE INSERT_STUDYGROUP('" + study + "', '1.2.3.1')");
+  }
+  second_.Change("UPDATE PATIENTSTUDY SET STATUSORDER = 120");
+  for (const char* change : {"STATUSORDER = 120", "PRIORITY = 0", "STATUSORDER = 200"}) {
+    first_.Change(std::string("UPDATE PATIENTSTUDY SET ") + change);
+    Exchange();
+    EXPECT_EQ(second_.Read(state), first_.Read(state)) << change;
+  }
+}
+
 // The versions in between never reach the other one.
 TEST_F(TwoStationsTest, ADocumentThatIsFiledAnewTwiceReplacesItsFirstVersion) {
   first_.Start();
