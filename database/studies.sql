@@ -834,14 +834,25 @@ BEGIN
   EXECUTE PROCEDURE RENUMBER_PRIORITY(FORMER, NEW.PRIORITYVALUE);
 END^
 
--- A name without the marks and umlauts that some devices lack.
+-- A name without the marks that some devices lack.
 CREATE OR ALTER FUNCTION PLAIN_NAME (NAME VARCHAR(64))
 RETURNS VARCHAR(128)
 AS
 BEGIN
-  NAME = REPLACE(REPLACE(REPLACE(REPLACE(REPLACE(REPLACE(
-      NAME, '''', ''), '’', ''), '´', ''), '`', ''), '-', ''), ' ', '');
-  RETURN REPLACE(REPLACE(REPLACE(UPPER(NAME), 'Ä', 'AE'), 'Ö', 'OE'), 'Ü', 'UE');
+  RETURN UPPER(REPLACE(REPLACE(REPLACE(REPLACE(REPLACE(REPLACE(
+      NAME, '''', ''), '’', ''), '´', ''), '`', ''), '-', ''), ' ', ''));
+END^
+
+-- Whether a device may write one name for the other: "OBRIEN" for "O'Brien", "MUELLER" or "MULLER" for "Müller".
+CREATE OR ALTER FUNCTION IS_SPELLED_ALIKE (A VARCHAR(128), B VARCHAR(128))
+RETURNS BOOLEAN
+AS
+BEGIN
+  A = PLAIN_NAME(A);
+  B = PLAIN_NAME(B);
+  RETURN A COLLATE UNICODE_CI_AI = B OR
+         REPLACE(REPLACE(REPLACE(A, 'Ä', 'AE'), 'Ö', 'OE'), 'Ü', 'UE') COLLATE UNICODE_CI_AI =
+         REPLACE(REPLACE(REPLACE(B, 'Ä', 'AE'), 'Ö', 'OE'), 'Ü', 'UE');
 END^
 
 -- Services and images name a study's people. A name that exactly one user bears is that user; of
@@ -904,8 +915,8 @@ BEGIN
     IF (BEARERS = 0) THEN
       SELECT COUNT(*), MIN(USERID), MIN(IIF(USERID = OLD.USERID, USERID, NULL)) FROM USERLIST
        WHERE LASTNAME COLLATE UNICODE_CI_AI STARTING WITH LEFT(NEW.LASTNAME, 1)  -- by its index
-         AND PLAIN_NAME(LASTNAME) COLLATE UNICODE_CI_AI = PLAIN_NAME(NEW.LASTNAME)
-         AND PLAIN_NAME(COALESCE(FIRSTNAME, '')) COLLATE UNICODE_CI_AI = PLAIN_NAME(COALESCE(NEW.FIRSTNAME, ''))
+         AND IS_SPELLED_ALIKE(LASTNAME, NEW.LASTNAME)
+         AND IS_SPELLED_ALIKE(COALESCE(FIRSTNAME, ''), COALESCE(NEW.FIRSTNAME, ''))
         INTO BEARERS, BEARER, SAMEUSER;
     NEW.USERID = COALESCE(SAMEUSER, IIF(BEARERS = 1, BEARER, NULL),
                           IIF(NEW.LASTNAME = OLD.LASTNAME AND

@@ -58,7 +58,7 @@ void RemoveKnownNames(const Patient& form, Patient& merged) {
   }
   const std::string own_first_name = Trim(form.FirstName);
   const std::string& first_name = own_first_name.empty() ? merged.FirstName : own_first_name;
-  if (CompareTextIgnoreAccents(first_name, other_first_name) != 0) merged.MiddleName.clear();
+  if (!IsSpelledAlike(first_name, other_first_name)) merged.MiddleName.clear();
 }
 
 // Adds what the merge has brought to the notes that the form's patient had.

@@ -341,6 +341,7 @@ TEST_F(PatientMergeTest, ANameIsCompletedWithWhatItLacks) {
   } cases[] = {
       {{{"FAMILYNAME", "Jones"}, {"GIVENNAME", "MARY"}}, "Jones MARY Ann"},
       {{{"FAMILYNAME", "Jones"}, {"GIVENNAME", "Máry"}}, "Jones Máry Ann"},
+      {{{"FAMILYNAME", "Jones"}, {"GIVENNAME", "Ma-ry"}}, "Jones Ma-ry Ann"},
       {{{"FAMILYNAME", "Jones"}, {"GIVENNAME", "Mary Ann"}}, "Jones Mary Ann -"},
       {{{"FAMILYNAME", "Jones"}, {"GIVENNAME", "MARY A."}}, "Jones MARY A. -"},
       {{{"FAMILYNAME", "Jones"}, {"GIVENNAME", "Maryann"}}, "Jones Maryann -"},
