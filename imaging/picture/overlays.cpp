@@ -90,6 +90,7 @@ bool Overlays::IsEmpty() const {
 void DrawOverlays(const Overlays& overlays, const ShownImage& image, Viewport viewport,
                   Bitmap& bitmap) {
   std::vector<TFloat64Rect> taken = PlacesOf(overlays.Marks, viewport);
+  taken.insert(taken.end(), overlays.Covered.begin(), overlays.Covered.end());
   const TPoint size{bitmap.Width(), bitmap.Height()};
   if ((overlays.Texts || overlays.ScoutThumbnail) && !AreEmpty(overlays.Marks)) {
     // Nobody could read a measured value below a text or a scout, or tell where one ends beside it.

@@ -26,6 +26,7 @@ struct Overlays {
   const PictureIcons* Icons = nullptr;     // null: none
   std::string TopText;                     // in the middle of the upper edge, where it has room
   const PictureTexts* Texts = nullptr;     // null: none
+  std::vector<TFloat64Rect> Covered;       // where a front end writes texts on the picture
   std::vector<const Layers*> ExtraLayers;  // of other parts of the station
   const Bitmap* ScoutThumbnail = nullptr;  // in the bottom right corner; null: none
   std::vector<Painter> Painters;           // the last one first

@@ -322,10 +322,10 @@ Bitmap Draw(const LoadedImage& loaded, const TImageRequestInfo& request, View& v
   if (stored) texts.SUVType = SUVTypeOf(stored->SUVType());
   const bool shows_overlays =
       !request.IsThumbnail && Configuration().Drawing().DisplayOverlays.GetValue();
-  const Overlays overlays{.Marks = {&layers},
-                          .TopText = shows_overlays ? FilterText(view.presentation.Filters) : "",
-                          .Texts = WantsTexts(request) ? &texts : nullptr,
-                          .Painters = SpineLabelPainters(loaded.SpineLabels, image, number)};
+  Overlays overlays{.Marks = {&layers},
+                    .TopText = shows_overlays ? FilterText(view.presentation.Filters) : "",
+                    .Texts = WantsTexts(request) ? &texts : nullptr,
+                    .Painters = SpineLabelPainters(loaded.SpineLabels, image, number)};
 
   TZRPresentationEntity entity(view.frame, RenderOptionsBySettings());
   Bitmap bitmap =
@@ -340,12 +340,14 @@ Bitmap Draw(const LoadedImage& loaded, const TImageRequestInfo& request, View& v
                                          view.marked_area, view.Output());
   viewport.DrawsLines = !CallerDrawsMeasurements(request);
   const ShownImage shown{image, number, view.presentation, view.alignment, view.spacing};
+  if (WantsLists(request)) {
+    overlays.Covered = ListTexts(loaded, request, shown, viewport, result);
+  }
   if (!overlays.IsEmpty()) DrawOverlays(overlays, shown, viewport, bitmap);
   // Whoever asks for them has a picture without them.
   if (stored && request.GenerateGraphicObjectList && !request.IsThumbnail) {
     ListMeasurements(stored->Measurements(uid, number), result);
   }
-  if (WantsLists(request)) ListTexts(loaded, request, shown, viewport, result);
   return bitmap;
 }
 

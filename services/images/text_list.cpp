@@ -30,6 +30,14 @@ void Describe(const TDispSize& text, const TextFont& font, TZRAnnotationCalcInfo
   SetRect(text.Rect, *item.Rect);
 }
 
+// Where a place in a picture of the image lies in one of another size.
+TFloat64Rect PlaceIn(const Viewport& picture, const Viewport& other, const TFloat64Rect& place) {
+  const TFloat64Rect &from = other.Shown, &to = picture.Shown;
+  const double scale = (to.Right - to.Left) / (from.Right - from.Left);
+  return {to.Left + (place.Left - from.Left) * scale, to.Top + (place.Top - from.Top) * scale,
+          to.Left + (place.Right - from.Left) * scale, to.Top + (place.Bottom - from.Top) * scale};
+}
+
 // The picture has the labels of a spine. Front ends enlarge them with it.
 void KeepOffSpineLabels(const LoadedImage& loaded, const ShownImage& image, const Viewport& picture,
                         const Viewport& viewport, Canvas& canvas, TAnnotationCalc& texts) {
@@ -38,12 +46,8 @@ void KeepOffSpineLabels(const LoadedImage& loaded, const ShownImage& image, cons
   for (const Painter& paint : SpineLabelPainters(loaded.SpineLabels, image.Image, image.Frame)) {
     paint(canvas, picture, labels);
   }
-  const TFloat64Rect &from = picture.Shown, &to = viewport.Shown;
-  const double scale = (to.Right - to.Left) / (from.Right - from.Left);
   for (const TRect& label : labels.Reserved()) {
-    texts.Reserve(Float64RectToRect(
-        {to.Left + (label.Left - from.Left) * scale, to.Top + (label.Top - from.Top) * scale,
-         to.Left + (label.Right - from.Left) * scale, to.Top + (label.Bottom - from.Top) * scale}));
+    texts.Reserve(Float64RectToRect(PlaceIn(viewport, picture, label)));
   }
 }
 
@@ -63,8 +67,9 @@ PictureTexts ChooseTexts(const LoadedImage& loaded, const TImageRequestInfo& req
                      .Slice = {request.CalculatedSliceLocation, request.CalculatedSliceSpacing}});
 }
 
-void ListTexts(const LoadedImage& loaded, const TImageRequestInfo& request, const ShownImage& image,
-               const Viewport& picture, RenderedImage& result) {
+std::vector<TFloat64Rect> ListTexts(const LoadedImage& loaded, const TImageRequestInfo& request,
+                                    const ShownImage& image, const Viewport& picture,
+                                    RenderedImage& result) {
   const TextFont& font = picture.Font;
   const TZRImageAttribute& attribute = loaded.Image->ImageAttribute;
   const TPoint size{attribute.Columns(), attribute.Rows()};
@@ -88,14 +93,20 @@ void ListTexts(const LoadedImage& loaded, const TImageRequestInfo& request, cons
   PlaceAnnotations(image, all, viewport, texts);
   KeepOffSpineLabels(loaded, image, picture, viewport, canvas, texts);
   const auto ruler = PlaceRulerAndDirections(image, all, viewport, texts);
-  for (const TDispSize& text : texts.Texts()) Describe(text, font, result.AnnotationList.Add());
-  if (!ruler || !request.GenerateRuler) return;
+  std::vector<TFloat64Rect> places;
+  for (const TDispSize& text : texts.Texts()) {
+    Describe(text, font, result.AnnotationList.Add());
+    places.push_back(PlaceIn(picture, viewport, text.Rect));
+  }
+  if (!ruler || !request.GenerateRuler) return places;
   TRulerInfoItem& item = *result.RulerInfo;
   item.RulerPercent = ruler->RulerPercent;
   item.Justification = static_cast<TAnnotationJustification>(
       ruler->IsLeft ? TRulerJustification::rjLeft : TRulerJustification::rjRight);
   SetRect(ruler->Rect, *item.Rect);
   Describe(ruler->TextAnnotation, font, *item.TextAnnotation);
+  places.push_back(PlaceIn(picture, viewport, ruler->Rect));
+  return places;
 }
 
 }  // namespace station

@@ -10,7 +10,9 @@ bool WantsTexts(const TImageRequestInfo& request);
 PictureTexts ChooseTexts(const LoadedImage& loaded, const TImageRequestInfo& request);
 
 // Lists the texts around a picture for front ends, which write them on one of their own size.
-void ListTexts(const LoadedImage& loaded, const TImageRequestInfo& request, const ShownImage& image,
-               const Viewport& picture, RenderedImage& result);
+// Returns where they lie in this one.
+std::vector<TFloat64Rect> ListTexts(const LoadedImage& loaded, const TImageRequestInfo& request,
+                                    const ShownImage& image, const Viewport& picture,
+                                    RenderedImage& result);
 
 }  // namespace station

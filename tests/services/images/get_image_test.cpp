@@ -680,6 +680,38 @@ TEST_F(GetImageTest, RegionsOfPETAreToldInTheUnitThatTheUserHasChosen) {
   EXPECT_EQ(pictures.size(), 4);
 }
 
+TEST_F(GetImageTest, MeasuredValuesKeepOffTheTextsThatAFrontEndWrites) {
+  const CTImage large{.Size = 400};
+  const auto image =
+      std::dynamic_pointer_cast<TZRDicomImage>(ReadDicomObject(large.Make()->ToBytes()));
+  ProcessObject(*image);
+  TImageRequestInfo request = Request(large);
+  request.ShowAnnotations = request.GenerateAnnotationList = true;
+  request.AnnotationWidth = request.AnnotationHeight = large.Size;
+  const Answer plain = GetImage(request);
+  const auto text =
+      std::ranges::find(plain.Annotations, "2/1/2024 10:20:00 AM", &TZRAnnotationCalcInfo::Text);
+  ASSERT_NE(text, plain.Annotations.end());
+  const TZRRect& place = *text->Rect;
+
+  const auto state = TZRDicomPS::CreateFromImage(*image);
+  state->PSAttribute.AttachImage(image, 0);
+  const TFloat64Point beside(place.Left - 5, place.Top - 5);
+  state->PSAttribute.AddFigure(
+      0, {.Type = QUENNIC_FIGURE_CIRCLE, .Points = {beside, beside + TFloat64Point(4, 0)}});
+  ProcessObject(*state);
+  request.PSSOPInstanceUID = state->SeriesObjectAttribute.SOPInstanceUID();
+  request.PSSeriesUID = state->SeriesAttribute.SeriesInstanceUID();
+  const Answer measured = GetImage(request);
+  int changed = 0;
+  for (int y = place.Top + 2; y < place.Bottom; ++y) {
+    for (int x = place.Left + 2; x < place.Right; ++x) {
+      changed += std::abs(measured.Gray(x, y) - plain.Gray(x, y)) > 40;
+    }
+  }
+  EXPECT_EQ(changed, 0);
+}
+
 TEST_F(GetImageTest, PresetsForPETAreUptakeValues) {
   Import(MakePET);
   TImageRequestInfo request = Request(image_);
