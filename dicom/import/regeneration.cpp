@@ -12,6 +12,7 @@
 #include "data/storage/dicom_file_system.h"
 #include "database/connection/db_statement.h"
 #include "database/connection/pools.h"
+#include "dicom/documents/document.h"
 #include "dicom/import/import_manager.h"
 #include "dicom/import/object_files.h"
 #include "dicom/import/session_context.h"
@@ -102,6 +103,16 @@ bool WasDeleted(DbConnection& connection, const FoundFile& file, const TZRDicomO
   return deletion.Fetch();
 }
 
+// A report is signed before its study counts so, and the database is older than both. Otherwise the
+// study would be read once more. What other systems have signed may still have to be read here.
+constexpr const char* kCountAsSignedSql = R"(
+  UPDATE PATIENTSTUDY SET STATUSORDER = SYSTEM_SETTING('SIGNED status value', 200)
+   WHERE INTERNALSTUDYID IN (SELECT MEMBER FROM READ_TOGETHER(:STUDY))
+     AND STATUSORDER < SYSTEM_SETTING('SIGNED status value', 200)
+     AND HOLDS_SIGNED(NULL, :REPORT) AND NOT IS_AMENDMENT_AWAITED(:STUDY)
+     AND (SELECT IS_OWN_OBJECT(INSTANCECREATORUID) FROM SERIESOBJECTS
+           WHERE SOPINSTANCEUID = :REPORT))";
+
 // One that is there already counts as done.
 void RecordFound(DbConnection& connection, const FoundFile& file, TZRDicomObject& object,
                  const ImportOptions& options, RebuiltSeries& rebuilt) {
@@ -118,6 +129,11 @@ void RecordFound(DbConnection& connection, const FoundFile& file, TZRDicomObject
     ImportRules none;
     const RecordedObject recorded =
         GetImportModule(instance.SOPClassUID()).ProcessObject(connection, object, options, none);
+    const auto* const document = dynamic_cast<const IZRDicomDocument*>(&object);
+    if (recorded.is_new && document && document->IsSigned()) {
+      DbStatement(connection, kCountAsSignedSql)
+          .Execute({{"STUDY", recorded.internal_study_id}, {"REPORT", instance.SOPInstanceUID()}});
+    }
     if (recorded.is_new_study) {
       // It came when its file was written, and from where that says. What is deleted first is
       // chosen by the day, and routing rules ask for the sender.

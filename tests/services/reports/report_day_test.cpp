@@ -1,6 +1,7 @@
 // The day of a report: from its template to the signed page that the referring physician reads.
 
 #include "contract/clinicalrecords.h"
+#include "contract/db_regeneration_service.h"
 #include "contract/patient_merge_service.h"
 #include "contract/reportinfo.h"
 #include "contract/ris_study_info_service.h"
@@ -12,6 +13,7 @@
 #include "services/reports/signing.h"
 #include "tests/services/reports/report_test.h"
 #include "tests/support/at_once.h"
+#include "tests/support/eventually.h"
 
 namespace station {
 namespace {
@@ -149,6 +151,32 @@ TEST_F(ReportTest, IsWrittenChangedSignedAndRead) {
               AllOf(HasSubstr("MÜLLER, JANE"), HasSubstr("P1"), HasSubstr("Findings:"),
                     HasSubstr("Electronically Signed by House"), Not(HasSubstr("ExamRoom"))));
   EXPECT_THAT(ToText(Render(referring, signed_uid, 8)), HasSubstr("Findings:"));
+}
+
+// The database comes from yesterday's backup, or from the files alone.
+TEST_F(ReportTest, SignsItsStudyAlsoWhenItIsFoundByItsFile) {
+  AddPhysician("House", "ISREADINGPHYSICIAN");
+  Execute("DELETE FROM PATIENTSTUDY");
+  const auto image = CTImage{.PatientsName = "Müller^Jane"}.Make();
+  image->StudyAttribute.StudyDate = ConvertDateTimeToDicomDA(Now());  // an old one is a prior
+  Store(*image);
+  Store(*WriteReport("1.2.3.1.8.1", "No findings"));
+  CoSignReportService(LogIn("House"))
+      .ScheduleSignReportTask(kStudy, "1.2.3.1.8.1", "House", 0, true, true, false);
+  SignWaitingReports(ServerConnection());
+  const char* const kSigned = "SELECT COUNT(*) FROM PATIENTSTUDY WHERE STATUSORDER = 200";
+  ASSERT_EQ(Number(kSigned), 1);
+  for (const char* const lost : {"GENERALSERIES WHERE MODALITY = 'SR'", "PATIENTSTUDY"}) {
+    Execute(std::string("DELETE FROM ") + lost);
+    Execute("DELETE FROM FILEDELETEQUEUE");
+    Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 120");
+    CoDBRegenerationService regeneration(admin_);
+    StringArray volumes;
+    volumes.push_back("V1");
+    regeneration.RegenerateDB(true, 0, volumes);
+    ASSERT_TRUE(Eventually([&] { return regeneration.CheckRegenerateComplete(); }));
+    EXPECT_EQ(Number(kSigned), 1) << lost;
+  }
 }
 
 }  // namespace
