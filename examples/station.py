@@ -171,6 +171,8 @@ class Station:
 
     def exchange(self, message):
         request = self.library.LocalAlloc(0, len(message))
+        if not request:
+            raise Fault("The station answers only the process that has started it: use threads")
         ctypes.memmove(request, message, len(message))
         answer = self.library.DLLProcessMessage(request)
         self.library.LocalFree(request)

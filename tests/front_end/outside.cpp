@@ -86,6 +86,27 @@ TEST_F(InstalledTest, TheExamplesShowAnImageInTheWindowAskedFor) {
       soft_tissue = jpeg;
     }
   }
+
+  // A crash there would have the pool start others for ever.
+  WriteWholeFile(folder_ / "pool.py", R"(
+import multiprocessing, sys
+sys.path.insert(0, sys.argv[1] + "/share/tolvane-station/examples")
+from station import Fault, Station
+
+def log_in():
+    station.log_in()
+
+station = Station(sys.argv[1] + "/lib/libVexdra.so", sys.argv[2])
+try:
+    with multiprocessing.get_context("fork").Pool(1) as pool:
+        pool.apply(log_in)
+except Fault as fault:
+    print(fault)
+station.close()
+)");
+  const Outcome pool = RunProgram("timeout 30 python3 " + (folder_ / "pool.py").string() + " " +
+                                  prefix_ + " " + database.Name());
+  EXPECT_THAT(pool.output, HasSubstr("use threads"));
 }
 
 TEST_F(InstalledTest, CopiesForADiscSayWhatUsersHaveCorrectedAndSigned) {
