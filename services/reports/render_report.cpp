@@ -66,6 +66,12 @@ std::string Fill(std::string text, std::initializer_list<std::string> values) {
   return text;
 }
 
+// A number that nobody has here, but later users do, is that of a user who was deleted.
+bool WasDeleted(DbClient& db, int user_id) {
+  return Value<int>(db, {"SELECT MIN(USERID) FROM USERLIST WHERE USERID >= ?", user_id})
+             .value_or(user_id) > user_id;
+}
+
 // The user whose signature the page shows: the one whom signing recorded, or the only one with
 // the signer's name. Other stations number their users, too, so the name has to fit, or to have
 // done so before the user got another one.
@@ -81,7 +87,8 @@ int FindSigner(DbClient& db, const TVerifyingObserverInfo& observer) {
   if (ids.IndexOf(recorded) >= 0 || GetFormerBearers(db, name).IndexOf(recorded) >= 0) {
     return recorded;
   }
-  return ids.size() == 1 && recorded < 0 ? ids.front() : -1;
+  const bool is_from_here = recorded >= 0 && WasDeleted(db, recorded);
+  return ids.size() == 1 && !is_from_here ? ids.front() : -1;
 }
 
 // The page links the objects that a report names with a server that isn't there.

@@ -70,16 +70,21 @@ TEST_F(PageTest, ShowsTheSignatureOfItsSignerAlone) {
   EXPECT_THAT(PagesOf(later), AllOf(HasSubstr("Signed by House"), HasSubstr("Head of radiology")));
   EXPECT_THAT(Ask("pdfimages -list", later), HasSubstr("jpeg")) << "also after a marriage";
 
-  // From another station, where another House has the number of somebody here.
-  auto foreign = WriteReport("1.2.3.1.8.2", "Elsewhere");
-  foreign->SRAttribute.CompleteDocument();
-  foreign->SRAttribute.VerifyDocument({.ObserverName = "Other",
-                                       .ObserverIDCode = {"2", "Other", kCodingScheme},
-                                       .Organization = "Elsewhere"});
-  Store(*foreign);
-  const Binary other = Render(house, "1.2.3.1.8.2", 17);
-  EXPECT_THAT(PagesOf(other), HasSubstr("Signed by Other"));
-  EXPECT_THAT(Ask("pdfimages -list", other), Not(HasSubstr("jpeg")));
+  // From another station, whose users have other numbers. The signer may work here, too.
+  int number = 2;
+  for (const auto& [name, code, is_known] :
+       {std::tuple("Other", "2", false), {"Wilson", "1", true}, {"Wilson", "99", true}}) {
+    const std::string foreign_uid = "1.2.3.1.8." + std::to_string(number++);
+    const auto foreign = WriteReport(foreign_uid, "Elsewhere");
+    foreign->SRAttribute.CompleteDocument();
+    foreign->SRAttribute.VerifyDocument({.ObserverName = name,
+                                         .ObserverIDCode = {code, name, kCodingScheme},
+                                         .Organization = "Elsewhere"});
+    Store(*foreign);
+    const Binary other = Render(house, foreign_uid, 17);
+    EXPECT_THAT(PagesOf(other), HasSubstr(std::string("Signed by ") + name));
+    EXPECT_EQ(Ask("pdfimages -list", other).find("jpeg") != std::string::npos, is_known) << code;
+  }
 
   AddPhysician("Cuddy", "ISREADINGPHYSICIAN");
   Execute(
