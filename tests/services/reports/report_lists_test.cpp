@@ -204,6 +204,13 @@ TEST_F(ReportListTest, HasAScannedEarlierReportThatIsFiledForThePatient) {
   const auto documents = CoSRInfoService(admin_).GetPatientLevelDocumentsList("P1", "HOSPITAL");
   ASSERT_EQ(documents.size(), 1);
   EXPECT_THAT(TitlesOf(documents[0]), ElementsAre("SCAN"));
+
+  // The other practice knows the patient, too.
+  AddPatient("P9", {{"INTERNALPATIENTID", 9}});
+  Execute(
+      "INSERT INTO LINKEDPATIENT (LINKID, INTERNALPATIENTID)"
+      " SELECT 1, INTERNALPATIENTID FROM PATIENTMODULE");
+  EXPECT_EQ(CoPatientStudyTrackerService(admin_).GetNumOfReportsAndDocuments(9, -1), 1);
 }
 
 TEST_F(ReportListTest, IsThereForAViewerWhoseStudyHasJoinedAnotherOne) {
