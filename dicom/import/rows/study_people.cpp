@@ -128,7 +128,10 @@ void PeopleStep::WriteConsultingPhysicians(const std::vector<DbRow>& players,
       !IsEmptied("5")) {
     for (const std::string& text : attribute.ConsultingPhysicianNameList()) {
       const TZRDicomName name = PersonName(text);
-      const auto is_same = [&](const TZRDicomName& other) { return other.IsSameName(name); };
+      // Another device may lack letters or marks of the name.
+      const auto is_same = [&](const TZRDicomName& other) {
+        return other.IsSameName(name) || IsSpelledAlike(other.FullName(), name.FullName());
+      };
       const auto is_player = [&](const DbRow& player) {
         return IsPlayerNamed(connection_, player, name);
       };

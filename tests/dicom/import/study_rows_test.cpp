@@ -267,9 +267,10 @@ TEST_F(ImportStudyRowsTest, APhysicianReplacesAllOfAnotherAndIsNoConsultantBesid
   object = MakeNewerObject(2);
   object->StudyAttribute.ReferringPhysicianName = "WILSON^GREGORY";
   object->StudyAttribute.ReadingPhysicianName = "Foreman^Eric\\Cuddy^Lisa";
-  object->StudyAttribute.ConsultingPhysicianNameList = {"Cuddy^Lisa", "Foreman^Eric"};
+  object->StudyAttribute.ConsultingPhysicianNameList = {"Cuddy^Lisa", "Fore-Mån^Eric",
+                                                        "FOREMAN^ERIC"};
   Import(*object);
-  EXPECT_EQ(Rows(kPeople), "0 Cuddy Lisa; 1 WILSON GREGORY; 5 Foreman Eric");
+  EXPECT_EQ(Rows(kPeople), "0 Cuddy Lisa; 1 WILSON GREGORY; 5 Fore-Mån Eric");
 }
 
 TEST_F(ImportStudyRowsTest, AnExamBelongsToThePracticeThatItsDeviceNames) {
