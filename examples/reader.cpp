@@ -24,6 +24,7 @@
 #include "contract/imagesource.h"
 #include "contract/login.h"
 #include "contract/object_storage_service.h"
+#include "contract/patient_study_tracker_service.h"
 #include "contract/user_info_service.h"
 #include "contract/wadolibrary.h"
 #include "contract/worklist.h"
@@ -45,11 +46,26 @@ class TReading {
     QObject::connect(&sign_of_life_, &QTimer::timeout, [this] { KeepAlive(); });
     sign_of_life_.start(std::chrono::seconds(30));
   }
-  ~TReading() { ClosePictureSettings(); }
+  ~TReading() {
+    ClosePictureSettings();
+    try {
+      Close();
+    } catch (const std::exception&) {  // the station finds out by itself
+    }
+  }
 
   ServiceConnection Connect() const { return station_.Connect(session_); }
   const std::string& User() const { return user_; }
   const PictureTexts& Texts() const { return texts_; }
+
+  // Has the audit name the user, and colleagues know who has the study open. It also counts as
+  // looked at when old studies are deleted.
+  void Open(const TStudySourceInfo& study) {
+    Close();
+    open_.InternalStudyID = study.InternalStudyID;
+    open_.StudyVersion = study.StudyVersion;
+    CoPatientStudyTrackerService(Connect()).AttachStudyTracker(open_);
+  }
 
   // Runs what the user wants done. When the session has ended meanwhile, the user logs in first.
   void Do(const std::function<void()>& deed) {
@@ -93,10 +109,23 @@ class TReading {
     }
   }
 
-  // Without it the session would end after a while, though the user is at work.
+  void Close() {
+    if (open_.InternalStudyID > 0)
+      CoPatientStudyTrackerService(Connect()).DetachStudyTracker(open_);
+    open_ = {};
+  }
+
+  // Without it the session would end after a while, and the study count as closed, though the user
+  // is at work.
   void KeepAlive() {
     try {
       CoLogin(Connect()).KeepAlive(session_.Text());
+      TStudyTrackerInfoList open;
+      open.Add() = open_;
+      TPatientNotificationInfoList patients;
+      TStudyNotificationInfoList studies;  // what colleagues have changed
+      CoPatientStudyTrackerService(Connect()).UpdateTrackersAndGetNotifications({}, open, patients,
+                                                                                studies);
     } catch (const std::exception&) {  // what the user does next tells of it
     }
   }
@@ -105,6 +134,7 @@ class TReading {
   const std::string user_;
   Guid session_;
   PictureTexts texts_;
+  TStudyTrackerInfo open_;  // the study in view
   QTimer sign_of_life_;
 };
 
@@ -263,6 +293,7 @@ class TReaderWindow : public QWidget {
     for (TSeriesView* view : views_) view->hide();
     states_.clear();
     TFramesetInfoArray sets;
+    reading_.Open(study);
     Check(CoImageQueryService(reading_.Connect())
               .GetFrameSetsForExam(study.PatientID, study.StudyInstanceUID, false, sets));
     std::vector<const TImageSeriesInfoItem*> series;

@@ -168,6 +168,14 @@ TEST_F(InstalledTest, PicturesOfAFrontEndSayWhoseTheyAre) {
   ASSERT_EQ(outcome.exit_code, 0) << outcome.output;
   const std::string shown = ReadWholeFile(folder_ / "reader.png");
   EXPECT_THAT(shown, StartsWith("\x89PNG"));
+  {
+    DbConnection connection({.login = database.Login()});
+    connection.Open();
+    DbStatement seen(connection,
+                     "SELECT USERNAME FROM STUDYACCESS WHERE ACCESSTYPE = 'VIEW IMAGES'");
+    seen.Open();
+    EXPECT_TRUE(seen.Fetch() && seen[0].AsString() == "admin") << "The audit doesn't know of it";
+  }
 
   const auto show_again = [&](const std::string& sql) {
     {
