@@ -8,6 +8,7 @@
 #include "dicom/import/rows/columns.h"
 #include "dicom/import/rows/import_step.h"
 #include "dicom/import/rows/patient_registration.h"
+#include "dicom/import/session_context.h"
 #include "foundation/config/config_main.h"
 #include "foundation/config/system_settings.h"
 #include "foundation/text.h"
@@ -317,6 +318,7 @@ void PatientStep::ProcessAllergies(Precedence precedence) {
     row.Set("NEEDTOUPLOAD", "Y");
     row.Set("CONCEPTTYPE", "USERDEF");
     row.Set("STATUS", "A");
+    const Completion completion(connection_);
     row.Post();
     known.push_back(allergy);
     is_changed = true;

@@ -887,6 +887,9 @@ TEST_F(TwoStationsTest, CopiesFollowWhateverUsersCorrectAndWherever) {
   first_.Change(
       "UPDATE PATIENTSTUDY SET STUDYDESCRIPTION = 'Heart' WHERE ACCESSIONNUMBER = 'A5'"
       " OR STUDYINSTANCEUID = '1.2.77'");
+  first_.Change(
+      "INSERT INTO PATIENTALLERGIES (INTERNALPATIENTID, ALLERGYNAME)"
+      " SELECT INTERNALPATIENTID, 'IODINE' FROM PATIENTMODULE WHERE PATIENTID = 'P6'");
   first_.Change(Register("P55", "RIGHT"));
   first_.Change(Give("A5", "P55"));
   // Registered twice, while users of the other station correct the ID, before or after that.
@@ -931,6 +934,9 @@ TEST_F(TwoStationsTest, CopiesFollowWhateverUsersCorrectAndWherever) {
             " 1.2.9.1.1 P33 DOE - Chest");
   EXPECT_EQ(second_.Read(studies), first_.Read(studies));
   EXPECT_EQ(second_.Read("SELECT PATIENTID FROM PATIENTMODULE WHERE GIVENNAME IS NULL"), "");
+  EXPECT_EQ(second_.Read("SELECT PATIENTID, ALLERGYNAME FROM PATIENTMODULE"
+                         " JOIN PATIENTALLERGIES USING (INTERNALPATIENTID)"),
+            "P6 IODINE");
 }
 
 // The other station loses its database, and asks which of its images are still wanted here.
