@@ -94,15 +94,19 @@ Sql MessagesIn(int folder, const std::string& search, const MessageReader& reade
   from +=
       {" AND (UPPER(M.SUBJECT) %s ? OR M.MESSAGETEXT CONTAINING ?"
        " OR UPPER(M.FROMUSERADDRESS) STARTING WITH ? OR M.TOUSERADDRESS CONTAINING ?"
+       " OR M.FROMUSERNAME COLLATE UNICODE_CI_AI CONTAINING ?"
        " OR EXISTS (SELECT 1 FROM MESSAGETOUSERLIST S"
        " WHERE (S.MESSAGEID = M.MESSAGEID OR S.RECIPIENTLIST = COALESCE(M.RECIPIENTLIST, -1))"
-       " AND UPPER(S.MESSAGINGADDRESS) || '' STARTING WITH ?))",
+       " AND (UPPER(S.MESSAGINGADDRESS) || '' STARTING WITH ?"
+       " OR S.MESSAGINGENTITYID COLLATE UNICODE_CI_AI CONTAINING ?)))",
        begins ? SqlName("STARTING WITH") : SqlName("CONTAINING"),
        capitals,
        search,
        capitals,
        search,
-       capitals};
+       search,
+       capitals,
+       search};
   return from;
 }
 

@@ -444,6 +444,7 @@ TEST_F(ConversationTest, EveryReaderSeesWhoElseHasTheLetter) {
   TMessageInfo letter = Letter(ann, {"CID", "BOX", "BOB", "EVE"});
   letter.ToUserList[2].UserType = 1;
   letter.ToUserList[3].UserName = "Eve Adams";
+  Execute("UPDATE USERLIST SET LASTNAME = 'Müller' WHERE USERNAME = 'ANN'");
   ASSERT_EQ(ann.Sends(letter), "");
   ASSERT_EQ(bob.Messages().MarkMessagesReadFlag({bob.Latest().MessageID}, 1).ErrorMessage, "");
   for (const Person* reader : {&bob, &cid, &eve}) {
@@ -455,7 +456,8 @@ TEST_F(ConversationTest, EveryReaderSeesWhoElseHasTheLetter) {
     EXPECT_THAT(Each(copy.ToUserList, &TMessageToUserInfo::UserType), ElementsAre(0, 0, 1, 0));
     EXPECT_EQ(copy.ToUserList[2].FirstReadTime > 0, reader == &bob);
     EXPECT_EQ(reader->Messages().GetUnreadMessageCount(), reader == &bob ? 0 : 1);
-    EXPECT_EQ(reader->Messages().GetMessageCount(kInbox, "eve"), 1);
+    for (const char* const name : {"eve", "adams", "muller"})
+      EXPECT_EQ(reader->Messages().GetMessageCount(kInbox, name), 1) << name;
   }
 
   // It is there for the others when one of them deletes it, and gone with the last one.
