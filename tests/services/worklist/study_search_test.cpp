@@ -272,6 +272,17 @@ TEST_F(StudySearchTest, AnOrderWithoutADateIsFoundOnTheDayWhenItWasMade) {
             (Found{3}));
 }
 
+// Some devices make no images.
+TEST_F(StudySearchTest, AnOrderThatSomebodyNotesAsDoneIsListedOnThatDay) {
+  const char* const listed =
+      "SELECT COUNT(*) FROM WORKLISTDISPLAY WHERE STUDYINSTANCEUID = '1.2.9'"
+      " AND DATEDIFF(MINUTE FROM STUDYDATETIME TO LOCALTIMESTAMP) < 5 AND ISBOOKED IS NULL";
+  AddStudy(9, "P1", {{"STATUSORDER", 20}});
+  EXPECT_EQ(Number(listed), 0);
+  Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 120 WHERE INTERNALSTUDYID = 9");
+  EXPECT_EQ(Number(listed), 1);
+}
+
 // Study 1 is made at half past midnight, before the clock is put back, and read late on the next
 // day.
 TEST_F(StudySearchTest, TodayIsTheSameDayBeforeAndAfterAChangeOfTheClock) {
