@@ -845,10 +845,12 @@ AS
   DECLARE ISWORKEDON BOOLEAN;
   DECLARE ISTOLDOF BOOLEAN;
 BEGIN
-  -- Its device may have told already that it is done or, where a user moves the images, only that it has begun.
+  -- Its device may have told already that it is done or, where a user moves the images, only that it has begun,
+  -- or that it was given up there.
   SELECT STATUSORDER, IMAGESSINCE IS NULL AND
          (STATUSORDER = SYSTEM_SETTING('Exam Completed study status', 105) OR
-          :IMAGESSTATUS IS NULL AND STATUSORDER = SYSTEM_SETTING('Exam InProgress study status', 100))
+          :IMAGESSTATUS IS NULL AND STATUSORDER IN (SYSTEM_SETTING('Exam InProgress study status', 100),
+                                                    SYSTEM_SETTING('Exam Discontinued study status', 110)))
     FROM PATIENTSTUDY WHERE INTERNALSTUDYID = :PLANNEDSTUDY
     INTO PLANNEDSTATUS, ISTOLDOF;
   READY = SYSTEM_SETTING('Ready for scan study status', 90);

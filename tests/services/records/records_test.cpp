@@ -621,13 +621,14 @@ TEST_F(RecordsTest, AnOrderIsMadeOnceImagesOfAnotherExamAreMovedToIt) {
     return records.GetDetailedStudyRecordWithInternalStudyID(order.InternalStudyID)->Status;
   };
   Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 160 WHERE STATUSORDER = 120");  // verified
-  for (const int told : {100, 105}) {
+  for (const int told : {100, 105, 110}) {
     images = *records.GetSeriesRecordWithSeriesUID(images.SeriesInstanceUID);
     images.InternalStudyID = Save(NewStudy("HIP")).InternalStudyID;
     Save(images);
     EXPECT_EQ(status(), "ORDERED") << "waits for its own";
 
-    // Its device has told that it has begun, or is done, and the images have come to another exam.
+    // Its device has told that it has begun, is done or given up, and the images have come to
+    // another exam.
     Execute("UPDATE PATIENTSTUDY SET STATUSORDER = :TOLD WHERE INTERNALSTUDYID = :ID",
             {{"TOLD", told}, {"ID", order.InternalStudyID}});
     images = *records.GetSeriesRecordWithSeriesUID(images.SeriesInstanceUID);
