@@ -28,7 +28,7 @@ enum AddressKind {
   kPhoneAddress = 4,
 };
 
-enum MessageFolder { kInboxFolder = 1, kSentFolder = 3, kDeletedFolder = 4 };
+enum MessageFolder { kDraftsFolder = 0, kInboxFolder = 1, kSentFolder = 3, kDeletedFolder = 4 };
 
 // The in-box of referral requests.
 inline constexpr int kReferralsMailbox = -100;

@@ -538,10 +538,11 @@ TEST_F(ConversationTest, WhatIsCorrectedAndSentAgainReachesThoseWhoHadTheFirstVe
   ann.Sends(draft);
   draft = ann.Latest(0);
   draft.Status = 2;
-  draft.MessageFolderID = kSent;
   ASSERT_EQ(ann.Sends(draft), "");
   ASSERT_EQ(ann.Sends(draft), "") << "she has clicked twice";
   EXPECT_THAT(cid.Sees(), SizeIs(1));
+  EXPECT_THAT(ann.Sees(0), IsEmpty()) << "no draft any longer";
+  EXPECT_THAT(ann.Sees(kSent), SizeIs(2));
 }
 
 TEST_F(ConversationTest, ASentMessageIsSentOnceMore) {
