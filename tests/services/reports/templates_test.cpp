@@ -210,7 +210,7 @@ TEST_F(TemplateTest, IsOfferedForItsProcedureUnderAnotherCode) {
   EXPECT_THAT(templates.GetTemplatesForStudy(kStudy, 0, true, true), SizeIs(1));
 }
 
-TEST_F(TemplateTest, IsOfferedForTheSidesOfXRaysWithoutAnOrder) {
+TEST_F(TemplateTest, IsOfferedForTheSidesOfImagesWithoutAnOrder) {
   for (const char* side : {"LEFT", "RIGHT", "BOTH"}) {
     TTemplateInfo info = Template(side, std::string(side) + ".rtf");
     info.Lateralities.Add().InternalCodeID = Number(
@@ -227,7 +227,7 @@ TEST_F(TemplateTest, IsOfferedForTheSidesOfXRaysWithoutAnOrder) {
   };
   EXPECT_EQ(offered(), "");
   Execute("UPDATE SERIESOBJECTS SET IMAGELATERALITY = 'L'");
-  for (const char* modality : {"DX", "MG"}) {
+  for (const char* modality : {"DX", "OP", "MG"}) {
     Execute("UPDATE GENERALSERIES SET MODALITY = :MODALITY", {{"MODALITY", modality}});
     EXPECT_EQ(offered(), "LEFT ") << modality;
   }
