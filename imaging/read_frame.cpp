@@ -267,7 +267,7 @@ bool IsTracerFilm(const TZRDicomImage& image) {
          !(attribute.WindowWidth(0).front() > 0);
 }
 
-using StoredRange = std::optional<std::pair<std::int32_t, std::int32_t>>;
+using StoredRange = TZRDicomImage::StoredRange;
 
 StoredRange TryFindRange(const TZRDicomImage& image, int number) try {
   return FindStoredRange(*ReadPixels(image, number));
@@ -278,7 +278,7 @@ StoredRange TryFindRange(const TZRDicomImage& image, int number) try {
 // Its frames are compared with each other, so that they need one window. In one of its own, a frame
 // that shows hardly anything would be as bright as that with most of the tracer.
 StoredRange FindRangeOfFilm(const TZRDicomImage& image) {
-  constexpr int kMostRead = 16;  // evenly spread, since each frame asks
+  constexpr int kMostRead = 32;  // evenly spread: the first picture has to wait for them
   const int frames = image.ImageAttribute.NumberOfFrames(), read = std::min(frames, kMostRead);
   StoredRange range;
   for (int i = 0; i < read; ++i) {
@@ -294,7 +294,9 @@ StoredRange FindRangeOfFilm(const TZRDicomImage& image) {
 
 std::shared_ptr<const ImageFrame> ReadImageFrame(const TZRDicomImage& image, int number) {
   const auto frame = ReadPixels(image, number);
-  if (!frame->StoredRange && IsTracerFilm(image)) frame->StoredRange = FindRangeOfFilm(image);
+  if (!frame->StoredRange && IsTracerFilm(image)) {
+    frame->StoredRange = image.RangeOfFilm([&] { return FindRangeOfFilm(image); });
+  }
   if (!frame->StoredRange) frame->StoredRange = FindStoredRange(*frame);
   return frame;
 }

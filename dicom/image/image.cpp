@@ -69,6 +69,12 @@ const TZRImagePlane& TZRDicomImage::ImagePlane() const {
   return *plane_;
 }
 
+const TZRDicomImage::StoredRange& TZRDicomImage::RangeOfFilm(
+    const std::function<StoredRange()>& find) const {
+  if (!range_) range_ = find();
+  return *range_;
+}
+
 void TZRDicomImage::WriteFrame(int frame, const NativePicture& picture,
                                const CompressionOptions& options) {
   const LinearRescale rescale = ImageAttribute.Rescale(frame);
@@ -94,6 +100,7 @@ void TZRDicomImage::WriteFrame(int frame, const NativePicture& picture,
   File()->SetModified();
   DCMSetCompRatio(Handle(), /*new_identity=*/false);
   ImageAttribute.ForgetPixelRange();
+  range_.reset();
   ImageAttribute.RemoveTag({0x0088, 0x0200});  // the icon shows what was there before
 
   const bool has_window = ImageAttribute.WindowWidth(frame).front() != 0 ||

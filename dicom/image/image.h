@@ -1,6 +1,10 @@
 #pragma once
 
+#include <cstdint>
+#include <functional>
 #include <optional>
+#include <utility>
+#include <vector>
 
 #include "dicom/image/overlays.h"
 #include "dicom/image/picture.h"
@@ -24,6 +28,11 @@ class VEXDRA_EXPORTED TZRDicomImage : public TZRDicomObject {
   const TZRImagePlane& ImagePlane() const;
   std::vector<TZROverlayAttribute> Overlays() const { return ReadOverlays(DicomInfo()); }
 
+  // The lowest and highest stored value of a film. `find` reads its frames, and is asked once until
+  // one is written.
+  using StoredRange = std::optional<std::pair<std::int32_t, std::int32_t>>;
+  const StoredRange& RangeOfFilm(const std::function<StoredRange()>& find) const;
+
   // Stores a picture as a frame, from 0, in the place of the one that is there, with a window of
   // its values where the frame has none. Frames are all alike: a first one of another size, form or
   // transfer syntax takes the place of all, and a later one throws EInvalidDICOM.
@@ -43,6 +52,7 @@ class VEXDRA_EXPORTED TZRDicomImage : public TZRDicomObject {
  private:
   mutable std::optional<TZRImagePlane> plane_;
   mutable std::uint64_t plane_changes_ = 0;  // of the file when the plane was read
+  mutable std::optional<StoredRange> range_;
 };
 
 // An image whose frames have functional groups.

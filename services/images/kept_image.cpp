@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstring>
 #include <new>
+#include <optional>
 #include <utility>
 #include <vector>
 
@@ -34,6 +35,20 @@ bool SetFormat(const TZRCachedImageAttrInfo& a, ImageFrame& frame) {
   return (a.BitsAllocated == 8 || a.BitsAllocated == 16) && a.HighBit >= 0 &&
          a.HighBit < a.BitsAllocated && std::isfinite(a.RescaleSlope) &&
          std::isfinite(a.RescaleIntercept);
+}
+
+// The stored values between which a film has one window, though the frame alone may have others.
+std::optional<std::pair<std::int32_t, std::int32_t>> ToldRange(const TZRCachedImageAttrInfo& a,
+                                                               const ImageFrame& frame) {
+  const bool is_straight = frame.RescaleSlope > 0 && !frame.ModalityLUT.HasData();
+  if (!a.ValidMinMaxPixelValue || !is_straight) return std::nullopt;
+  const auto stored = [&](double value) {
+    value = (value - frame.RescaleIntercept) / frame.RescaleSlope;
+    return static_cast<std::int32_t>(
+        std::lrint(std::clamp<double>(value, frame.MinStored(), frame.MaxStored())));
+  };
+  if (!std::isfinite(a.MinPixelValue) || !std::isfinite(a.MaxPixelValue)) return std::nullopt;
+  return std::pair(stored(a.MinPixelValue), stored(a.MaxPixelValue));
 }
 
 }  // namespace
@@ -81,6 +96,7 @@ std::shared_ptr<const ImageFrame> MakeKeptFrame(const KeptImage& kept, const TZR
   const bool is_same = a.Width == frame->Columns && a.Height == frame->Rows &&
                        a.SamplesPerPixel == frame->SamplesPerPixel;
   if (!is_same || !SetFormat(a, *frame)) return nullptr;
+  if (!frame->StoredRange) frame->StoredRange = ToldRange(a, *frame);
   frame->BorrowedPixels = kept.Pixels;
   return frame->IsComplete() ? frame : nullptr;
 }

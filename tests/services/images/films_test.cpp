@@ -22,7 +22,7 @@ class FilmsTest : public RenderTest {
   static constexpr int kFrames = 3, kSide = 64;
 
   // Its frames get brighter.
-  std::shared_ptr<TZRDicomImage> Store() const {
+  std::shared_ptr<TZRDicomImage> MakeFilm() const {
     const auto film = std::dynamic_pointer_cast<TZRDicomImage>(ct_.Make());
     for (int frame = 0; frame < kFrames; ++frame) {
       NativePicture picture;
@@ -30,6 +30,10 @@ class FilmsTest : public RenderTest {
       picture.Pixels.assign(kSide * kSide, std::byte(40 + 40 * frame));
       film->WriteFrame(frame, picture, {"1.2.840.10008.1.2.1"});
     }
+    return film;
+  }
+  std::shared_ptr<TZRDicomImage> Store() const {
+    const auto film = MakeFilm();
     ProcessObject(*film);
     return film;
   }
@@ -145,6 +149,22 @@ TEST_F(FilmsTest, AreOpenedOnceForAllTheirFrames) {
 
   std::filesystem::last_write_time(StoredFile(), std::filesystem::file_time_type::clock::now());
   EXPECT_NE(LoadImage(stored, {}).Image.get(), first) << "the file is another one";
+}
+
+// Where the device leaves the window to the viewer. Each frame alone has a single value.
+TEST_F(FilmsTest, OfATracerHaveOneWindowWhoeverKeptTheirPixels) {
+  const auto film = MakeFilm();
+  film->SeriesObjectAttribute.SOPClassUID = "1.2.840.10008.5.1.4.1.1.20";
+  for (const DcmTagKey window : {DcmTagKey{0x0028, 0x1050}, {0x0028, 0x1051}}) {
+    film->DicomInfo().RemoveTag(window);
+  }
+  ProcessObject(*film);
+  for (int frame = 0; frame < kFrames; ++frame) {
+    TImageRequestInfo request = Request(ct_);
+    request.ImageFrameNumber = frame;
+    const Answer first = GetImage(request), again = GetImage(request, first.Cached);
+    EXPECT_EQ(std::pair(first.WindowWidth, again.WindowWidth), std::pair(80.0, 80.0)) << frame;
+  }
 }
 
 TEST_F(FilmsTest, ForgetACorrectionThatWasAMistake) {
