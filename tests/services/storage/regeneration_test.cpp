@@ -371,6 +371,23 @@ TEST_F(RegenerationTest, AVolumeWhoseDiskIsNotMountedIsNamed) {
   EXPECT_THAT(errors, testing::ElementsAre(HasSubstr("Is its disk mounted?")));
 }
 
+TEST_F(RegenerationTest, AVolumeThatIsLostKeepsNoOtherFromComingBack) {
+  CoVolumeProviderService(FrontEnd()).Add("LOST", folder_ / "lost", 0, "", "", 0);
+  GlobalDICOMFileSystem().Update(
+      {{.ID = "LOST", .BasePath = folder_ / "lost"}, {.ID = "V1", .BasePath = folder_.Path()}});
+  ASSERT_EQ(StoreObject(*CTImage{}.Make()).status, TStoreStatus::ssSuccess);
+  Execute("DELETE FROM SERIESOBJECTS");
+  Execute("DELETE FROM FILEDELETEQUEUE");
+  CoDBRegenerationService service(LogIn(TestDatabase::kAdministrator));
+  StringArray volumes, errors;
+  volumes.push_back("LOST");
+  volumes.push_back("V1");
+  service.RegenerateDB(true, 0, volumes);
+  ASSERT_TRUE(Eventually([&] { return service.CheckRegenerateComplete(); }));
+  EXPECT_EQ(Processed(errors), 1);
+  EXPECT_THAT(errors, testing::ElementsAre(HasSubstr("lost")));
+}
+
 TEST_F(RegenerationTest, AVolumeThatWasRemovedSinceIsNamed) {
   Regenerate();
   GlobalDICOMFileSystem().Update({});
