@@ -221,6 +221,14 @@ void MakeRoom(const ServiceConnection& station) {
   CoAutoDeleteService(station).CropStudies(
       wanted.value_or(100 - settings.AutoDeleteMin.GetValue()),
       wanted.value_or(100 - settings.AutoDeleteMax.GetValue()));
+  // While a disk is missing, nothing goes, and the others fill up: whoever set the schedule has to
+  // learn of it.
+  for (const auto volumes = GlobalDICOMFileSystem().Volumes();
+       const auto& volume : volumes->Volumes()) {
+    const bool counts =
+        volume->VolumeType() == TVolumeRecord::kDisk && !IsBackupVolume(volume->ID());
+    if (counts) volume->RefreshInfo();
+  }
 }
 
 const StationTask auto_delete{"Auto delete", &TConfigSystem::RuleBasedTaskRefreshInterval,

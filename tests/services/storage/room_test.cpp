@@ -220,6 +220,11 @@ TEST_F(RoomTest, WhoWantsRoomNowSaysHowMuch) {
   EXPECT_TRUE(Eventually([&] { return completed() == 2; }));
   EXPECT_THAT(Studies(), ElementsAre());
   EXPECT_EQ(Number("SELECT COUNT(*) FROM SERVICETASKS WHERE WANTEDPERCENT IS NOT NULL"), 0);
+
+  GlobalDICOMFileSystem().Update({{.ID = "DISK", .BasePath = folder_ / "unplugged"}});
+  ask(5);
+  EXPECT_TRUE(Eventually(
+      [] { return Number("SELECT COUNT(*) FROM SERVICETASKS WHERE STATUS = 'FAILED'") == 1; }));
 }
 
 TEST_F(RoomTest, WithoutADiskNothingGoes) {
