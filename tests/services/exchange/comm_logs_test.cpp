@@ -3,6 +3,7 @@
 #include "contract/comm_logs_provider_service.h"
 #include "contract/replication_service.h"
 #include "tests/services/service_test.h"
+#include "tests/support/each.h"
 
 namespace station {
 namespace {
@@ -127,7 +128,10 @@ TEST_F(ServiceTest, QueuesTellUsersOfTheirOwnPatientsOnly) {
   for (const char* exam : {"1.4", "1.1", "1.2", "1.9"}) {  // "1.4" was "1.1", and "1.9" is gone
     Execute("INSERT INTO COMMUNICATIONLOG (STUDYINSTANCEUID) VALUES (:EXAM)", {{"EXAM", exam}});
   }
-  EXPECT_THAT(Patients(own.GetCommErrorLogList(true, 0, 0, 0, 10, 0)), ElementsAre("", "P4", "P4"));
+  Execute("UPDATE PATIENTSTUDY SET ACCESSIONNUMBER = 'A4' WHERE STUDYINSTANCEUID = '1.4'");
+  const TZRCommErrorLogInfoList errors = own.GetCommErrorLogList(true, 0, 0, 0, 10, 0);
+  EXPECT_THAT(Patients(errors), ElementsAre("", "P4", "P4"));
+  EXPECT_THAT(Each(errors, &TZRCommErrorLogInfo::AccessionNumber), ElementsAre("", "A4", "A4"));
 
   Execute("UPDATE USERLIST SET USERNAME = 'jones' WHERE USERNAME = 'smith'");
   EXPECT_THAT(Patients(own.GetCommTransmitList(true, 0, 10)), ElementsAre("P3", "P4"));
