@@ -112,7 +112,7 @@ class TRoutingRuleService : public TZRSecureRemoteADODataModule, public IRouting
         "SELECT STATUS AS STATUSNAME, STATUSORDER FROM STUDYSTATUSVALUES ORDER BY STATUSORDER");
     FacilityList = Rows<TFacilitySummaryList>(
         *this, Sql("SELECT F.FACILITYNAME, F.INTERNALFACILITYID FROM FACILITIES F WHERE %s"
-                   " ORDER BY F.FACILITYNAME",
+                   " ORDER BY F.FACILITYNAME COLLATE UNICODE_CI_AI",
                    own_facilities.empty() ? Sql("1 = 1") : own_facilities));
     AETitleList = Rows<TAETitleList>(*this,
                                      "SELECT DISTINCT S.AETITLE FROM SERVICELIST S JOIN"
@@ -284,7 +284,8 @@ class TRoutingRuleService : public TZRSecureRemoteADODataModule, public IRouting
     return Rows<TRISPhysicianSummaryInfoList>(
         *this,
         Sql("%s WHERE (%s) AND %s = 'Y' AND U.USERID >= 0 AND U.STATUS IS DISTINCT FROM 'INACTIVE'"
-            " ORDER BY U.LASTNAME, U.FIRSTNAME, U.MIDDLENAME, U.NAMEPREFIX, U.NAMESUFFIX%s",
+            " ORDER BY U.LASTNAME COLLATE UNICODE_CI_AI, U.FIRSTNAME COLLATE UNICODE_CI_AI,"
+            " U.MIDDLENAME, U.NAMEPREFIX, U.NAMESUFFIX%s",
             kPhysicians, condition, right, rest));
   }
 };

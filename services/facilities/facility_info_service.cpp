@@ -137,13 +137,15 @@ class TFacilityInfoService : public TZRSecureRemoteADODataModule, public IFacili
 
   TFacilityNameArray FindFacilities(const std::string& ASearchCriteria) override {
     return Rows<TFacilityNameArray>(
-        *this, {"SELECT FACILITYNAME AS NAME, INTERNALFACILITYID AS ID FROM FACILITIES"
-                " WHERE UPPER(FACILITYNAME) STARTING WITH ? ORDER BY FACILITYNAME",
-                TypedName(ASearchCriteria)});
+        *this,
+        {"SELECT FACILITYNAME AS NAME, INTERNALFACILITYID AS ID FROM FACILITIES"
+         " WHERE UPPER(FACILITYNAME) STARTING WITH ? ORDER BY FACILITYNAME COLLATE UNICODE_CI_AI",
+         TypedName(ASearchCriteria)});
   }
 
   TFacilitySummaryList FindFacilitiesSummary() override {
-    return Rows<TFacilitySummaryList>(*this, {"%s ORDER BY F.FACILITYNAME", kSummary});
+    return Rows<TFacilitySummaryList>(
+        *this, {"%s ORDER BY F.FACILITYNAME COLLATE UNICODE_CI_AI", kSummary});
   }
 
   // Where something can be booked.
@@ -347,10 +349,11 @@ class TFacilityInfoService : public TZRSecureRemoteADODataModule, public IFacili
 
   TFacilitySummaryList Summaries(const Sql& condition,
                                  const Ref<TVisibilitySpecifier>& visibility) {
-    return Rows<TFacilitySummaryList>(
-        *this, {"%s WHERE %s AND %s AND EXISTS (SELECT 1 FROM RESOURCES R"
-                " WHERE R.INTERNALFACILITYID = F.INTERNALFACILITYID) ORDER BY F.FACILITYNAME",
-                kSummary, condition, Visible(*this, visibility)});
+    return Rows<TFacilitySummaryList>(*this,
+                                      {"%s WHERE %s AND %s AND EXISTS (SELECT 1 FROM RESOURCES R"
+                                       " WHERE R.INTERNALFACILITYID = F.INTERNALFACILITYID)"
+                                       " ORDER BY F.FACILITYNAME COLLATE UNICODE_CI_AI",
+                                       kSummary, condition, Visible(*this, visibility)});
   }
 
   TZRBlockTimeFacilityInfoList BlockTimeFacilities(const Sql& condition,
@@ -359,7 +362,7 @@ class TFacilityInfoService : public TZRSecureRemoteADODataModule, public IFacili
     auto facilities = Rows<TZRBlockTimeFacilityInfoList>(
         *this,
         {"%s FROM FACILITIES F WHERE F.IMAGING = 'Y' AND %s AND %s AND %s"
-         " ORDER BY F.FACILITYNAME",
+         " ORDER BY F.FACILITYNAME COLLATE UNICODE_CI_AI",
          columns, condition, Visible(*this, visibility, /*all_count=*/false),
          reservable_only ? SqlName("EXISTS (SELECT 1 FROM RESOURCES R WHERE R.INTERNALFACILITYID ="
                                    " F.INTERNALFACILITYID AND R.RESERVE = 'Y')")

@@ -191,8 +191,9 @@ TFacilityInfo ReadFacility(DbClient& db, int id) {
   } else {
     facility.InternalFacilityID = -1;
   }
-  facility.DepartmentList = ReadAll(db, kFacilityDepartments,
-                                    {"WHERE INTERNALFACILITYID = ? ORDER BY DEPTNAME, FLOOR", id});
+  facility.DepartmentList =
+      ReadAll(db, kFacilityDepartments,
+              {"WHERE INTERNALFACILITYID = ? ORDER BY DEPTNAME COLLATE UNICODE_CI_AI, FLOOR", id});
   HandOut(ReadAll(db, kRooms, {"WHERE INTERNALFACILITYID = ? ORDER BY ROOMTYPE, ROOM", id}),
           &TRoomInfo::InternalDeptID, facility.DepartmentList,
           &TDepartmentInfo::InternalDepartmentID, &TDepartmentInfo::RoomList);

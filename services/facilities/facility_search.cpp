@@ -97,7 +97,7 @@ void Limit(TSQLSelect& search) {
 TFacilitySummaryList Names(DbClient& db, const TSQLSubCriteria& criteria) {
   TSQLSelect search({"SELECT F.INTERNALFACILITYID, F.FACILITYNAME FROM FACILITIES F"});
   search.AddCriteria(criteria.SQLSubCriteria());
-  search.AddOrder({"F.FACILITYNAME"});
+  search.AddOrder({"F.FACILITYNAME COLLATE UNICODE_CI_AI"});
   Limit(search);
   return Rows<TFacilitySummaryList>(db, search);
 }
@@ -137,7 +137,7 @@ TFacilityInfoList FindFacilities(DbClient& db, const FacilitySearch& wanted) {
   if (wanted.role == TStudyPlayerType::sptPerformingTechnologist && !wanted.only.empty()) {
     search.AddCriteria(IsIn("F.FACILITYNAME", PresentFacilities(db, wanted.only)));
   }
-  search.AddOrder({"F.FACILITYNAME"});
+  search.AddOrder({"F.FACILITYNAME COLLATE UNICODE_CI_AI"});
   if (!wanted.all) Limit(search);
   return Rows<TFacilityInfoList>(db, search);
 }
@@ -150,7 +150,7 @@ TFacilityInfoList FindReceivingFacilities(DbClient& db, const std::string& text,
   if (!only.empty()) search.AddCriteria(IsIn("F.FACILITYNAME", only));
   search.AddCriteria(by == TFacilityQueryType::fqtRegisteredFax ? Sql("F.FAXNUMBER IS NOT NULL")
                                                                 : Sql("F.EMAIL IS NOT NULL"));
-  search.AddOrder({"F.FACILITYNAME"});
+  search.AddOrder({"F.FACILITYNAME COLLATE UNICODE_CI_AI"});
   Limit(search);
   return Rows<TFacilityInfoList>(db, search);
 }

@@ -13,7 +13,8 @@ class TRISFacilityInfoService : public TZRSecureRemoteADODataModule,
  public:
   TRISDepartmentList GetAllDepartments(int AFacilityID) override {
     return ReadAll(*this, kDepartments,
-                   {"WHERE INTERNALFACILITYID = ? ORDER BY DEPTNAME, FLOOR", AFacilityID});
+                   {"WHERE INTERNALFACILITYID = ? ORDER BY DEPTNAME COLLATE UNICODE_CI_AI, FLOOR",
+                    AFacilityID});
   }
 
   TRoomList GetAllRooms(int ADepartmentID) override {

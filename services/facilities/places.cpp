@@ -69,7 +69,7 @@ void ReadResourceChoices(DbClient& db, int facility_id, const ResourceChoices& c
       db, {"SELECT D.INTERNALDEPTID AS DEPTID, D.DEPTNAME FROM DEPARTMENTS D"
            " WHERE D.INTERNALFACILITYID = ? AND EXISTS"
            " (SELECT 1 FROM ROOMS R WHERE R.INTERNALDEPTID = D.INTERNALDEPTID)"
-           " ORDER BY D.DEPTNAME",
+           " ORDER BY D.DEPTNAME COLLATE UNICODE_CI_AI",
            facility_id});
 
   choices.classes.MakePresent();
@@ -94,7 +94,7 @@ void ReadResourceChoices(DbClient& db, int facility_id, const ResourceChoices& c
   for (OpenQuery row(db, {"SELECT D.INTERNALDEPTID, R.INTERNALROOMID, R.ROOM FROM DEPARTMENTS D"
                           " JOIN ROOMS R ON R.INTERNALDEPTID = D.INTERNALDEPTID"
                           " WHERE D.INTERNALFACILITYID = ?"
-                          " ORDER BY D.DEPTNAME, D.INTERNALDEPTID, R.ROOM",
+                          " ORDER BY D.DEPTNAME COLLATE UNICODE_CI_AI, D.INTERNALDEPTID, R.ROOM",
                           facility_id});
        row.Fetch();) {
     TRISRoomSummaryInfo& room = ListOf(choices.rooms, &TRISRoomSummaryInfoContainer::DeptID,

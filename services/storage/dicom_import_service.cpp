@@ -116,7 +116,8 @@ class TDICOMImportService : public TZRSecureRemoteADODataModule, public IDICOMIm
                        " (SELECT INTERNALFACILITYID FROM USERTOFACILITYMAP"
                        " WHERE INTERNALUSERID = ?)",
                        CallerID(UserID)),
-        "SELECT INTERNALFACILITYID, FACILITYNAME FROM %s AND IMAGING = 'Y' ORDER BY FACILITYNAME",
+        "SELECT INTERNALFACILITYID, FACILITYNAME FROM %s AND IMAGING = 'Y'"
+        " ORDER BY FACILITYNAME COLLATE UNICODE_CI_AI",
         facility);
 
     TVisibleIssuerOfPatientIDInfo issuer;

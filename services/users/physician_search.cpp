@@ -81,7 +81,8 @@ Sql SeesPatientsOf(DbClient& db, const StringArray& issuers, const StringArray& 
 
 TRISPhysicianSummaryInfoList Read(DbClient& db, TSQLSelect& search, bool all) {
   search.AddCriteria({"U.USERID >= 0"});
-  search.AddOrder({"U.LASTNAME, U.FIRSTNAME, U.MIDDLENAME"});
+  search.AddOrder(
+      {"U.LASTNAME COLLATE UNICODE_CI_AI, U.FIRSTNAME COLLATE UNICODE_CI_AI, U.MIDDLENAME"});
   if (!all) search.AddRowsLimit(Configuration().System().MetaSearchMaxRecordNumber.GetValue());
   return Rows<TRISPhysicianSummaryInfoList>(db, search);
 }

@@ -62,8 +62,9 @@ TUserSummaryList FindUsers(DbClient& db, const std::string& text) {
   TSQLSubCriteria condition;
   condition.AddCriteria(found.SQLSubCriteria());
   condition.AddCriteria({"U.USERID >= 0"});
-  return Summaries(db, kFoundByName, condition.SQLSubCriteria(),
-                   {"U.LASTNAME, U.FIRSTNAME, U.MIDDLENAME"});
+  return Summaries(
+      db, kFoundByName, condition.SQLSubCriteria(),
+      {"U.LASTNAME COLLATE UNICODE_CI_AI, U.FIRSTNAME COLLATE UNICODE_CI_AI, U.MIDDLENAME"});
 }
 
 TUserSummaryList FindUsersByDirectAddress(DbClient& db, const std::string& address) {

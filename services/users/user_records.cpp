@@ -72,7 +72,7 @@ constexpr const char* kFacilitiesSql = R"(
     FROM USERTOFACILITYMAP M
     JOIN FACILITIES F ON F.INTERNALFACILITYID = M.INTERNALFACILITYID
    WHERE M.INTERNALUSERID = :USERID
-   ORDER BY F.FACILITYNAME)";
+   ORDER BY F.FACILITYNAME COLLATE UNICODE_CI_AI)";
 
 void KeepAccount(TUserInfo& user, const TUserInfo& stored) {
   for (const auto text : kAccountTexts) user.*text = stored.*text;

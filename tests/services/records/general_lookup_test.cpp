@@ -7,6 +7,7 @@ namespace station {
 namespace {
 
 using testing::Contains;
+using testing::ElementsAre;
 
 class GeneralLookupTest : public ServiceTest {};
 
@@ -35,6 +36,21 @@ TEST_F(GeneralLookupTest, FormsOfferActiveUsersWithTheirFacilities) {
   ASSERT_EQ(user.UserFacilityList.size(), 2);
   EXPECT_EQ(user.UserFacilityList[0].FacilityName, "EAST");
   EXPECT_THAT(user.UserIssuerList, Contains("CITY"));
+}
+
+TEST_F(GeneralLookupTest, NamesComeInTheOrderOfTheAlphabet) {
+  for (const char* name : {"van Dyk", "Zorn", "Özer", "Reed"}) AddUser(name);
+  Execute(
+      "UPDATE ROLELIST SET ISREADINGPHYSICIAN ="
+      " IIF(ROLENAME IN ('van Dyk', 'Zorn', 'Özer', 'Reed'), 'Y', 'N')");
+  for (const char* name : {"Zoo", "ÄRZTEHAUS", "east"}) {
+    Execute("INSERT INTO FACILITIES (FACILITYNAME) VALUES (:NAME)", {{"NAME", name}});
+  }
+  const TGeneralLookupInfo info = CoGeneralLookupInfoService(FrontEnd()).GetAllLookupInfo();
+  std::vector<std::string> physicians;
+  for (const TUser& each : info.ReadingPhysicians) physicians.push_back(each.LastName);
+  EXPECT_THAT(physicians, ElementsAre("Özer", "Reed", "van Dyk", "Zorn"));
+  EXPECT_THAT(info.Institutions, ElementsAre("ÄRZTEHAUS", "east", "Zoo"));
 }
 
 }  // namespace
