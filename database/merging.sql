@@ -187,6 +187,14 @@ BEGIN
   END;
 END^
 
+-- With blanks around each word, and for "Smith-Jones", "Smith, John" and "Jr." as for those without a mark.
+CREATE OR ALTER FUNCTION WORDS_OF_NAME (NAME VARCHAR(512))
+RETURNS VARCHAR(512)
+AS
+BEGIN
+  RETURN ' ' || TRIM(REPLACE(REPLACE(REPLACE(REPLACE(NAME, '-', ' '), ',', ' '), '.', ' '), '  ', ' ')) || ' ';
+END^
+
 -- What the station knows from the other registration only.
 CREATE OR ALTER PROCEDURE COMPLETE_PATIENT (OLDID INTEGER, NEWID INTEGER, USERNAME VARCHAR(64))
 AS
@@ -205,19 +213,23 @@ BEGIN
     CHANGES = CHANGES || COLUMNNAME || '=COALESCE(N.' || COLUMNNAME || ',' ||
               CASE
                 -- The last name may have any part of the other one, and a middle name belongs to its first name:
-                -- "Mary Ann" isn't to become "Mary Ann Ann", nor "Van Dyke, Jan" "Van Dyke, Jan Van".
+                -- "Mary Ann" isn't to become "Mary Ann Ann", nor "Van Dyke, Jan" "Van Dyke, Jan Van". Devices
+                -- write a title and "Jr" behind any name.
                 WHEN COLUMNNAME IN ('NAMEPREFIX', 'GIVENNAME', 'MIDDLENAME', 'NAMESUFFIX')
                   THEN 'IIF(' || IIF(COLUMNNAME = 'MIDDLENAME', 'O.HASOTHERFIRSTNAME OR ', '') ||
-                       'O.OWNFAMILYNAME CONTAINING '' '' || O.' || COLUMNNAME || ' || '' '',NULL,O.' || COLUMNNAME || ')'
+                       IIF(COLUMNNAME IN ('NAMEPREFIX', 'NAMESUFFIX'), 'O.OWNNAMES', 'O.OWNFAMILYNAME') ||
+                       ' CONTAINING WORDS_OF_NAME(O.' || COLUMNNAME || '),NULL,O.' || COLUMNNAME || ')'
                 WHEN GROUPNAME IS NOT NULL THEN 'IIF(O.' || GROUPNAME || ' IS NULL,O.' || COLUMNNAME || ',NULL)'
                 ELSE 'O.' || COLUMNNAME
               END || '),';
   END
   EXECUTE STATEMENT (
     'MERGE INTO PATIENTMODULE N
-     USING (SELECT O.*, '' '' || S.FAMILYNAME || '' '' AS OWNFAMILYNAME,
+     USING (SELECT O.*, WORDS_OF_NAME(S.FAMILYNAME) AS OWNFAMILYNAME,
+                   WORDS_OF_NAME(COALESCE(S.FAMILYNAME, '''') || '' '' || COALESCE(S.GIVENNAME, '''') || '' '' ||
+                                 COALESCE(S.MIDDLENAME, '''')) AS OWNNAMES,
                    COALESCE(NOT IS_SPELLED_ALIKE(S.GIVENNAME, O.GIVENNAME),
-                            '' '' || S.FAMILYNAME || '' '' CONTAINING '' '' || O.GIVENNAME || '' '')
+                            WORDS_OF_NAME(S.FAMILYNAME) CONTAINING WORDS_OF_NAME(O.GIVENNAME))
                      AS HASOTHERFIRSTNAME,
                    COALESCE(S.ADDRESS, S.CITY, S.ZIPCODE) AS HOME,
                    COALESCE(S.GUARFAMILYNAME, S.GUARGIVENNAME) AS GUARANTOR,

@@ -348,6 +348,8 @@ TEST_F(PatientMergeTest, ANameIsCompletedWithWhatItLacks) {
       {{{"FAMILYNAME", "Ann Jones"}, {"GIVENNAME", "Mary"}}, "Ann Jones Mary -"},
       {{{"FAMILYNAME", "Mary Ann Jones"}}, "Mary Ann Jones - -"},
       {{{"FAMILYNAME", "MARY JONES"}}, "MARY JONES - -"},
+      {{{"FAMILYNAME", "Jones,Mary"}}, "Jones,Mary - -"},
+      {{{"FAMILYNAME", "Ann-Jones"}, {"GIVENNAME", "Mary"}}, "Ann-Jones Mary -"},
       {{{"FAMILYNAME", "Smith"}, {"GIVENNAME", "Mary"}}, "Smith Mary Ann"},  // married since
       {{{"FAMILYNAME", "Jones"}}, "Jones Mary Ann"},
       {{{"GIVENNAME", "Mary Ann"}}, "Jones Mary Ann -"},
@@ -372,6 +374,20 @@ TEST_F(PatientMergeTest, ANameIsCompletedWithWhatItLacks) {
         Number("SELECT COUNT(*) FROM PATIENTMODULE WHERE NAMESUFFIX = 'Jr' AND PATIENTID = '" + id +
                "'"),
         1);
+  }
+  for (const Columns& name : std::vector<Columns>{
+           {{"FAMILYNAME", "JONES JR."}, {"GIVENNAME", "JOHN"}},
+           {{"FAMILYNAME", "Jones"}, {"GIVENNAME", "John Jr"}},
+           {{"FAMILYNAME", "Jones"}, {"GIVENNAME", "John"}, {"MIDDLENAME", "A. Jr."}}}) {
+    const std::string old_id = "OLD" + std::to_string(++number), id = "P" + std::to_string(number);
+    AddPatient(old_id, {{"FAMILYNAME", "Jones"}, {"GIVENNAME", "John"}, {"NAMESUFFIX", "Jr"}});
+    AddPatient(id, name);
+    Merge(old_id, id);
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTMODULE WHERE NAMESUFFIX IS NULL"
+                     " AND PATIENTID = '" +
+                     id + "'"),
+              1)
+        << "he isn't junior twice";
   }
 }
 
