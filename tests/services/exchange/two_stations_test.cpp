@@ -864,7 +864,8 @@ TEST_F(TwoStationsTest, CopiesFollowWhateverUsersCorrectAndWherever) {
   first_.Change(Register("P5", "P5"));
   first_.Change(
       "INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, PATIENTID, ISSUEROFPATIENTID, ACCESSIONNUMBER,"
-      " INTERNALSTUDYTYPEID, COMMENTS) VALUES ('1.9', 'P5', 'HOSPITAL', 'A5', 1, 'Cough')");
+      " INTERNALSTUDYTYPEID, COMMENTS, STUDYDESCRIPTION)"
+      " VALUES ('1.9', 'P5', 'HOSPITAL', 'A5', 1, 'Cough', 'Lung')");
   first_.Start();
   second_.Start();
   const auto ordered = image("P5", "1.2.5").Make();
@@ -876,10 +877,16 @@ TEST_F(TwoStationsTest, CopiesFollowWhateverUsersCorrectAndWherever) {
   Store(first_, image("P6", "1.2.66"));
   Store(first_, image("P7", "1.2.77"));
   Settle();
+  // The device goes on with what was typed there.
+  ordered->SeriesObjectAttribute.SetSOPInstanceUID("1.2.5.1.2");
+  ordered->SeriesObjectAttribute.InstanceCreationDate = ConvertDateTimeToDicomDA(Now() + 1);
+  Store(second_, *ordered);
+  Settle();
   first_.Stop(SIGTERM);
   second_.Stop(SIGTERM);
-  EXPECT_EQ(second_.Read("SELECT COMMENTS FROM PATIENTSTUDY WHERE ACCESSIONNUMBER = 'A5'"),
-            "Cough");
+  EXPECT_EQ(second_.Read("SELECT COMMENTS, STUDYDESCRIPTION FROM PATIENTSTUDY"
+                         " WHERE ACCESSIONNUMBER = 'A5'"),
+            "Cough Lung");
 
   first_.Change(
       "UPDATE PATIENTMODULE SET FAMILYNAME = 'SMITH', MIDDLENAME = 'ANN', HL7UPDATED = 'Y'"
@@ -929,6 +936,7 @@ TEST_F(TwoStationsTest, CopiesFollowWhateverUsersCorrectAndWherever) {
             "1.2.1.1.1 P1 MILLER - Chest; 1.2.10.1.1 P10 SMITH - Chest;"
             " 1.2.11.1.1 P10 SMITH - Chest; 1.2.2.1.1 P22 DOE - Chest;"
             " 1.2.3.1.1 P33 DOE - Chest; 1.2.4.1.1 P22 DOE - Chest; 1.2.5.1.1 P55 DOE - Heart;"
+            " 1.2.5.1.2 P55 DOE - Heart;"
             " 1.2.6.1.1 P6 DOE - Chest; 1.2.66.1.1 P66 DOE - Chest;"
             " 1.2.7.1.1 P8 MILLER - Chest; 1.2.77.1.1 P7 DOE - Heart;"
             " 1.2.9.1.1 P33 DOE - Chest");
