@@ -122,7 +122,8 @@ class TAutoDeleteService : public TZRSecureRemoteADODataModule, public IAutoDele
         if (HasFiles(study)) {
           // Without this, a disk that can't be written to would cost the station all its studies.
           LogMsgFmt("AutoDeleteService - Files of %s can't be deleted", study);
-          return;
+          if (IsTimeUp()) return;
+          throw EStationError("The files of a study can't be deleted. Is the disk read-only?");
         }
         if (!NeedsDelete(wanted_free_space)) return;
         const std::int64_t free = FreeSpace();

@@ -279,7 +279,8 @@ TEST_F(RoomTest, DocumentsOfThePatientOutliveTheirStudy) {
 TEST_F(RoomTest, ADiskThatKeepsItsFilesCostsNoFurtherStudies) {
   for (const int study : {1, 2, 3}) AddStoredStudy(study, 100 - study);
   ReplaceByFolder(File(1));
-  MakeAllRoom();
+  EXPECT_THAT(MakeAllRoom, testing::ThrowsMessage<std::exception>(testing::HasSubstr("read-only")))
+      << "for the schedule to tell";
   EXPECT_THAT(Studies(), ElementsAre(2, 3));
 }
 
