@@ -66,6 +66,22 @@ TEST_F(PatientConflictsTest, ConflictsFollowTheirPatientsUntilTheyAreSettled) {
   EXPECT_EQ(patients[1].BirthDate, kNoDate);
 }
 
+TEST_F(PatientConflictsTest, OfThreeNamesakesTwoAreLeftOnceOneIsDeleted) {
+  for (const char* id : {"P1", "P2", "P3"}) AddPatient(id);
+  for (const char* id : {"P2", "P3"}) AddConflict(id, "P1");
+  CoPatientStudySeriesRecordService records(LogIn("admin"));
+  const auto remove = [&](const std::string& id) {
+    records.DeletePatientRecord(
+        Number("SELECT INTERNALPATIENTID FROM PATIENTMODULE WHERE PATIENTID = '" + id + "'"), "");
+  };
+  remove("P1");
+  const TZRConflictList conflicts = admin_.GetAllConflicts();
+  ASSERT_THAT(Patients(conflicts), ElementsAre("P3"));
+  EXPECT_EQ(conflicts[0].OldPatientID, "P2");
+  remove("P2");
+  EXPECT_THAT(Patients(admin_.GetAllConflicts()), IsEmpty());
+}
+
 // They have a makeshift ID, which is that of their row, until somebody knows who they are.
 TEST_F(PatientConflictsTest, WhoCameUnderSomebodyElsesIDIsSettledByACorrectionOrAMerge) {
   AddPatient("OWNER");
