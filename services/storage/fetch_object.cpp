@@ -18,6 +18,7 @@
 #include "foundation/config/config_main.h"
 #include "foundation/config/system_settings.h"
 #include "foundation/log.h"
+#include "foundation/text.h"
 #include "host/exceptions.h"
 #include "platform/exceptions.h"
 #include "services/base/rows.h"
@@ -95,6 +96,7 @@ void UpdateFromDatabase(DbClient& db, TZRDicomObject& object) {
 }
 
 Binary FetchObject(DbClient& db, TEnhancedSeriesObjectDescriptor& object) {
+  object.SOPInstanceUID = Trim(object.SOPInstanceUID);  // as the database compares it
   const std::optional<StoredPlace> place = FindPlace(db, object.SOPInstanceUID);
   const bool had_file = place || !object.LocalFileID.empty();
   object.FileExists = place.has_value();

@@ -356,6 +356,8 @@ TEST_F(ObjectStorageTest, AnObjectComesInTheWantedSyntaxWithItsCorrections) {
   Execute("UPDATE PATIENTMODULE SET FAMILYNAME = 'SMITH'");
   Ref<TEnhancedSeriesObjectDescriptor> found;
   const Binary bytes = storage_.GetObjectAndDBInfo(Wanted(ct_.SOPInstanceUID()), found);
+  EXPECT_EQ(storage_.GetObjectByEnhancedDescriptor(Wanted(ct_.SOPInstanceUID() + ' ')), bytes)
+      << "as files have a UID of odd length";
   EXPECT_EQ(ReadDicomObject(std::span(bytes))->PatientAttribute.PatientsName(), "SMITH^JANE");
   EXPECT_EQ(found->VolumeID, "V1");
   {  // recorded anew from a file, whose time is before that
