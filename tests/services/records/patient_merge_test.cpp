@@ -391,6 +391,44 @@ TEST_F(PatientMergeTest, ANameIsCompletedWithWhatItLacks) {
   }
 }
 
+TEST_F(PatientMergeTest, WhatBelongsTogetherIsTakenFromOneRegistration) {
+  const Columns other{{"SMOKINGSTATUS", "FORMER SMOKER"},
+                      {"SMOKINGSTARTDATE", "1990-01-31"},
+                      {"CLAIMNAME", "Jones"},
+                      {"CLAIMPHONE", "17"},
+                      {"EMERGENCYCONTACT", "Eve"},
+                      {"EMERGENCYPHONE", "18"},
+                      {"CITY", "Ulm"},
+                      {"COUNTRY", "DE"}};
+  const struct {
+    Columns own;
+    std::string merged;
+  } cases[] = {
+      {{}, "FORMER SMOKER 1990 Jones 17 Eve 18 Ulm DE"},
+      {{{"SMOKINGSTATUS", "FORMER SMOKER"}, {"EMERGENCYPHONE", "18"}},
+       "FORMER SMOKER 1990 Jones 17 Eve 18 Ulm DE"},
+      {{{"SMOKINGSTATUS", "NEVER SMOKER"},
+        {"CLAIMNAME", "Smith"},
+        {"EMERGENCYPHONE", "19"},
+        {"COUNTRY", "US"}},
+       "NEVER SMOKER - Smith - - 19 Ulm DE"},
+  };
+  const LentConnection connection = BorrowConnection(*GetADODBPool());
+  int number = 0;
+  for (const auto& [own, merged] : cases) {
+    const std::string old_id = "OLD" + std::to_string(++number), id = "P" + std::to_string(number);
+    AddPatient(old_id, other);
+    AddPatient(id, own);
+    Merge(old_id, id);
+    EXPECT_EQ(ReadRows(*connection,
+                       "SELECT SMOKINGSTATUS, EXTRACT(YEAR FROM SMOKINGSTARTDATE), CLAIMNAME,"
+                       " CLAIMPHONE, EMERGENCYCONTACT, EMERGENCYPHONE, CITY, COUNTRY"
+                       " FROM PATIENTMODULE WHERE PATIENTID = '" +
+                           id + "'"),
+              merged);
+  }
+}
+
 // There may be thousands.
 TEST_F(PatientMergeTest, ResultsAreComparedWithoutReadingAllForEach) {
   AddPatient("OLD", {{"INTERNALPATIENTID", 701}});
@@ -421,6 +459,7 @@ TEST_F(PatientMergeTest, PatientsWhoTurnOutToBeOthersGetTheirOwnBack) {
                        {"NOTES", "Asthma"},
                        {"BIRTHDATE", "1970-01-31"},
                        {"HOMEPHONE", "2"},
+                       {"MIDDLENAME", "Ann"},
                        {"CITY", "Ulm"},
                        {"ZIPCODE", "89073"}});
   Execute("UPDATE PATIENTMODULE SET PATIENTID = 'OLD' WHERE PATIENTID = 'OLDER'");
@@ -437,7 +476,7 @@ TEST_F(PatientMergeTest, PatientsWhoTurnOutToBeOthersGetTheirOwnBack) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTALLERGIES WHERE INTERNALPATIENTID = 700"), 2);
 
   // Other studies may be given away without that.
-  AddPatient("OLD", {{"INTERNALPATIENTID", 702}, {"CITY", "Bonn"}});
+  AddPatient("OLD", {{"INTERNALPATIENTID", 702}, {"GIVENNAME", "Mary Ann"}, {"CITY", "Bonn"}});
   Insert("PATIENTRACE", {{"INTERNALPATIENTID", 702}, {"RACECODE", "UNK"}});
   CoPatientStudySeriesRecordService records(admin_);
   for (const int number : {2, 1}) {
@@ -462,6 +501,7 @@ TEST_F(PatientMergeTest, PatientsWhoTurnOutToBeOthersGetTheirOwnBack) {
           << table;
     }
   }
+  EXPECT_EQ(Number("SELECT COUNT(MIDDLENAME) FROM PATIENTMODULE"), 0) << "Mary Ann Ann";
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTALLERGIES WHERE INTERNALPATIENTID = 700"), 1);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTMODULE"
                    " WHERE NOTES = 'Deaf' AND HL7UPDATED IS DISTINCT FROM 'Y'"),
