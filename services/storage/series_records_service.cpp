@@ -66,7 +66,8 @@ class TSeriesRecordsService : public TZRSecureRemoteADODataModule, public ISerie
       for (TChildSeriesInfo& each : Rows<TChildSeriesList>(
                *this, std::string(kPathColumns) + "GET_PRIMARYAUSRSERIES_PATH(:ID)",
                {{"ID", primary}})) {
-        series.Add(std::move(each));
+        // The group's first study has its own reports and sound already.
+        if (each.StudyInstanceUID != uid) series.Add(std::move(each));
       }
     }
     return series;

@@ -243,7 +243,10 @@ TEST_F(ReportListTest, IsThereForAViewerWhoseStudyHasJoinedAnotherOne) {
   const auto other = CoObjectStorageService(admin_).GetStudyDescription("1.2.3.2", "", study);
   ASSERT_EQ(other.SeriesList.size(), 2);
   EXPECT_EQ(other.SeriesList[1].SeriesInstanceUID, "1.2.3.1.8");
-  EXPECT_EQ(CoSeriesRecordsService(admin_).FindAllSeriesPathForStudy("1.2.3.2", study).size(), 3);
+  CoSeriesRecordsService series(admin_);
+  EXPECT_EQ(series.FindAllSeriesPathForStudy("1.2.3.2", study).size(), 3);
+  EXPECT_EQ(series.FindAllSeriesPathForStudy("1.2.3.3", study).size(),
+            series.FindAllSeriesPathForStudy("1.2.3.3", 0).size());
 }
 
 TEST_F(ReportListTest, IsFiledAnewUnderAnotherType) {
