@@ -297,6 +297,19 @@ BEGIN
   WHEN GDSCODE UNIQUE_KEY_VIOLATION DO EXIT;
 END^
 
+-- A patient turns out to have another registration, or a study to be another patient's. Whoever is still to read
+-- a study whose priors a rule has sent needs those that are the patient's by now.
+CREATE OR ALTER PROCEDURE FIND_PRIORS_AGAIN (INTERNALPATIENTID INTEGER, STUDY INTEGER = NULL)
+AS
+BEGIN
+  INSERT INTO FINDPRIORSQUEUE (STUDYINSTANCEUID, RULEID)
+  SELECT DISTINCT S.STUDYINSTANCEUID, R.RULEID
+    FROM PATIENTSTUDY S JOIN ROUTEDPRIORS R ON R.INTERNALSTUDYID = S.INTERNALSTUDYID
+   WHERE S.INTERNALPATIENTID = :INTERNALPATIENTID
+     AND S.INTERNALSTUDYID = COALESCE(:STUDY, S.INTERNALSTUDYID)
+     AND S.STATUSORDER < SYSTEM_SETTING('READ status value', 180);
+END^
+
 -- The model by which a user wants priors of such studies: the user's own before everybody's, one for the
 -- modality and body part before a general one.
 CREATE OR ALTER PROCEDURE GET_MATCHEDPRIORMODEL (STUDYINSTANCEUID VARCHAR(64), INTERNALUSERID INTEGER)
