@@ -475,6 +475,16 @@ TEST(DocumentConverter, LeavesOutWhatIsStruckOut) {
   EXPECT_THAT(PagesOf(RunDocumentJob({.document = report})), HasSubstr("There is a fracture."));
 }
 
+TEST(DocumentConverter, ShowsWhatWordHasChosen) {
+  const Binary letter = ToBytes(
+      "{\\rtf1 {\\*\\bkmkstart A}Ann{\\*\\bkmkend A}: {\\field{\\*\\fldinst IF 1 = 1 \"no\" \"a\"}"
+      "{\\fldrslt no}} fracture\\par}");
+  EXPECT_THAT(PagesOf(RunDocumentJob({.document = letter})), HasSubstr("Ann: no fracture"));
+  EXPECT_THAT(PagesOf(RunDocumentJob({.document = letter, .texts = {{{"A"}, ""}}})),
+              Not(HasSubstr("no")))
+      << "it may have been about somebody else";
+}
+
 TEST(DocumentConverter, ShowsAllFindingsAlsoInARowThatRepeatsOnEachPage) {
   const auto in_row = [](const std::string& text) {
     return ToBytes("<html><body><table width='600'><thead><tr><td>" + text +
