@@ -97,13 +97,13 @@ bool IsClosed(FirebirdAttachment& attachment) {
 }
 
 // gbak keeps a database closed until all of it is restored. It activates the indexes once all rows
-// are there. An update on a server closes one, too, and leaves them alone.
-void CheckIsWhole(FirebirdAttachment& attachment, bool is_file) {
+// are there. An update on a server closes one, too, as administrators do, and leaves them alone.
+void CheckIsWhole(FirebirdAttachment& attachment) {
   constexpr const char* kWaitingIndexes =
       "SELECT COUNT(*) FROM RDB$DATABASE"
       " WHERE EXISTS(SELECT 1 FROM RDB$INDICES WHERE RDB$INDEX_INACTIVE <> 0)"
       " OR NOT EXISTS(SELECT 1 FROM RDB$INDICES WHERE RDB$SYSTEM_FLAG = 0)";
-  if (IsClosed(attachment) && (is_file || Ask(attachment, kWaitingIndexes) != "0")) {
+  if (IsClosed(attachment) && Ask(attachment, kWaitingIndexes) != "0") {
     throw std::runtime_error(
         "This database lacks a part, since restoring it was cut off. Delete it, and restore the"
         " backup again");
@@ -183,8 +183,13 @@ bool UpdateStationDatabase(const FirebirdLogin& login) {
   present.collect_garbage = false;
   auto attachment = std::make_unique<FirebirdAttachment>(present);
   const std::optional<fs::path> file = OwnFile(*attachment);
-  CheckIsWhole(*attachment, file.has_value());
+  CheckIsWhole(*attachment);
   if (!file) return UpdateOnServer(login, std::move(attachment));
+  if (IsClosed(*attachment)) {
+    attachment.reset();
+    ReopenFirebird(login);
+    attachment = std::make_unique<FirebirdAttachment>(present);
+  }
   if (HasCurrentSchema(*attachment)) return false;
   const fs::path copy = file->string() + ".update";
   try {

@@ -210,6 +210,10 @@ TEST_F(StationDatabaseTest, AnUpdateOnAServerWaitsForStationsAndKeepsThemOut) {
 }
 
 TEST_F(StationDatabaseTest, HalfOfABackupIsNotTakenForAStation) {
+  connection_.Close();
+  CloseFirebird(database_.Login());  // as administrators do
+  EXPECT_FALSE(UpdateStationDatabase(database_.Login()));
+  connection_.Open();
   Run("ALTER INDEX STUDYACCESS_STUDY INACTIVE");
   connection_.Close();
   CloseFirebird(database_.Login());  // as gbak does until it has restored all
