@@ -565,6 +565,21 @@ TEST_F(ReportTest, WithoutItsLastDraftAnExamHasToBeReadAgain) {
   }
 }
 
+TEST_F(ReportTest, ListsForgetWhenADeletedReportWasSigned) {
+  for (const char* uid : {"1.2.3.1.8.1", "1.2.3.1.8.2"}) {
+    Store(*WriteReport(uid, "No findings"));
+    Execute("UPDATE SROBJECTS SET VERIFIED = 'Y'");
+    Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 200");
+    EXPECT_EQ(Number("SELECT COUNT(DATETIMESIGNED) FROM WORKLISTDISPLAY"
+                     " WHERE DATETIMEADDENDUM IS NULL"),
+              1)
+        << uid;
+    EXPECT_TRUE(CoSRInfoService(admin_).DeleteSRObject(uid, ""));
+    EXPECT_EQ(Number("SELECT COUNT(STUDYDATETIMEREAD) FROM WORKLISTDISPLAY"), 0) << uid;
+    Execute("UPDATE STUDYSTATUSTRANSITIONS SET GMTTIMESTAMP = DATEADD(-1 DAY TO GMTTIMESTAMP)");
+  }
+}
+
 TEST_F(ReportTest, AnExamIsReadAlsoIfItJoinsOneThatJustLosesItsReport) {
   Store(*WriteReport("1.2.3.1.8.1", "No findings"));
   Store(*CTImage{.PatientsName = "Müller^Jane",
