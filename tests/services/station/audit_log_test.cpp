@@ -124,6 +124,12 @@ TEST_F(AuditLogTest, ATrailFollowsWhoeverChangesItsName) {
               ElementsAre("new UID", "old UID"));
   EXPECT_THAT(What(log.GetPatientAuditTrail(0, 0, "9", "CITY", true, 0, 9)),
               ElementsAre("new ID", "old ID"));
+  for (const std::string issuer : {"", "CITY"}) {
+    EXPECT_THAT(What(log.GetStudyLogList(0, 0, 0, 0, 0, "", "", "9", "", issuer, "", true, 0, 9)),
+                ElementsAre("new UID", "old UID"));
+    EXPECT_THAT(What(log.GetPatientLogList(0, 0, 0, "9", "", issuer, "", true, 0, 9)),
+                ElementsAre("new ID", "old ID"));
+  }
   EXPECT_EQ(log.GetLatestNotMatchingStatusFromAudit(Uid(9), 30), 120);
   EXPECT_THAT(What(UserLog(FrontEnd(), "jones", 0)), ElementsAre("new ID", "old ID"));
   EXPECT_THAT(What(UserLog(FrontEnd(), "jones", 1)), ElementsAre("new UID", "old UID"));
