@@ -24,7 +24,7 @@ constexpr int kObjectsATime = 1000;
 struct Route {
   std::string rule, destination, user;
   int type, priority;
-  bool with_priors, is_for_status;
+  bool with_priors, may_begin_late;
   std::string title;  // of a station, in capitals, unless others elsewhere have it, too
 };
 
@@ -42,17 +42,17 @@ std::vector<Route> FindRoutes(DbConnection& connection, const std::string& study
     routes.push_back({query["RULEID"].AsString(), query["DESTINATIONNAME"].AsString(),
                       query["USERNAME"].AsString(), query["DESTINATIONTYPE"].AsInteger(),
                       query["PRIORITY"].AsInteger(), query["ROUTEPRIOR"].AsBoolean(),
-                      query["ISFORSTATUS"].AsBoolean(), query["TITLE"].AsString()});
+                      query["MAYBEGINLATE"].AsBoolean(), query["TITLE"].AsString()});
   }
   return routes;
 }
 
 struct QueuedObject {
   int id;
-  std::string uid;         // empty for one that has been deleted meanwhile
-  std::string sender;      // has this version
-  bool is_status = false;  // the study's own entry, since it has got another one
-  TDateTime revised = 0;   // when its file was written
+  std::string uid;        // empty for one that has been deleted meanwhile
+  std::string sender;     // has this version
+  bool is_study = false;  // the study's own entry, since its status or physician is new
+  TDateTime revised = 0;  // when its file was written
 };
 
 bool IsStored(DbConnection& connection, const std::string& uid) {
@@ -145,7 +145,7 @@ bool RouteStudy(const ServiceConnection& station, DbConnection& connection,
     const std::vector<QueuedObject> earlier = RoutedBefore(connection, study);
     std::vector<QueuedObject> whole = objects;
     whole.insert(whole.end(), earlier.begin(), earlier.end());
-    const bool has_new_status = std::ranges::any_of(objects, &QueuedObject::is_status);
+    const bool has_changed = std::ranges::any_of(objects, &QueuedObject::is_study);
     std::vector<Route> former;  // takes long to find while all of a large study waits
     if (!earlier.empty()) former = FindRoutes(connection, study, 0);
     for (const Route& route : routes) {
@@ -154,7 +154,7 @@ bool RouteStudy(const ServiceConnection& station, DbConnection& connection,
       });
       try {
         const bool is_whole =
-            is_first_time || (has_new_status && route.is_for_status &&
+            is_first_time || (has_changed && route.may_begin_late &&
                               Lacks(connection, study, route.destination, earlier));
         SendOn(station, connection, study, route, is_whole ? whole : objects);
       } catch (const EROException& failure) {
