@@ -409,13 +409,14 @@ END^
 -- Where the rules send a study. An empty criterion holds for every study. A rule with hours holds for
 -- studies that begin to arrive within them, and for those to their last image; hours after midnight are
 -- those of the day before, and a day without times is a whole one. When it is sent is the other station's
--- matter. A study that is still arriving has the status that it will have. One of a patient whose ID the
+-- matter. Referring physicians get no drafts and dictations, and nobody does who is sent signed exams. A study
+-- that is still arriving has the status that it will have. One of a patient whose ID the
 -- station has made counts as one of its facility's patients. With LASTWAITING 0 it returns where the study
 -- went before the images came that wait now.
 CREATE OR ALTER PROCEDURE FIND_ROUTES (STUDYINSTANCEUID VARCHAR(64), LASTWAITING INTEGER = 2147483647)
 RETURNS (
   RULEID VARCHAR(64), DESTINATIONNAME VARCHAR(72), DESTINATIONTYPE INTEGER, USERNAME VARCHAR(64),
-  PRIORITY INTEGER, ROUTEPRIOR CHAR(1), MAYBEGINLATE CHAR(1))
+  PRIORITY INTEGER, ROUTEPRIOR CHAR(1), MAYBEGINLATE CHAR(1), KEEPSDRAFTS CHAR(1))
 AS
   DECLARE ARRIVAL TIMESTAMP;
 BEGIN
@@ -424,7 +425,9 @@ BEGIN
     INTO ARRIVAL;
   FOR SELECT DISTINCT R.RULEID, D.DESTINATIONNAME, D.DESTINATIONTYPE, D.USERNAME, D.PRIORITY,
                       D.ROUTEPRIOR, IIF(R.STATUSORDER > 0 OR NOT FITS_RULE('', R.READINGPHYSICIAN)
-                                        OR NOT FITS_RULE('', R.REFERRINGPHYSICIAN), 'Y', 'N')
+                                        OR NOT FITS_RULE('', R.REFERRINGPHYSICIAN), 'Y', 'N'),
+                      IIF(R.STATUSORDER >= SYSTEM_SETTING('SIGNED status value', 200)
+                          OR NOT FITS_RULE('', R.REFERRINGPHYSICIAN), 'Y', 'N')
         FROM PATIENTSTUDY S
         LEFT JOIN GET_DICOMNAME_FOR_STUDYPLAYER(S.INTERNALSTUDYID, 0) A ON 1 = 1
         LEFT JOIN GET_DICOMNAME_FOR_STUDYPLAYER(S.INTERNALSTUDYID, 1) B ON 1 = 1
@@ -451,7 +454,7 @@ BEGIN
                         AND H.DAYOFWEEK = EXTRACT(WEEKDAY FROM IIF(
                                 CAST(:ARRIVAL AS TIME) < CAST(H.STARTTIME AS TIME),
                                 DATEADD(-1 DAY TO :ARRIVAL), :ARRIVAL))))
-        INTO RULEID, DESTINATIONNAME, DESTINATIONTYPE, USERNAME, PRIORITY, ROUTEPRIOR, MAYBEGINLATE
+        INTO RULEID, DESTINATIONNAME, DESTINATIONTYPE, USERNAME, PRIORITY, ROUTEPRIOR, MAYBEGINLATE, KEEPSDRAFTS
   DO SUSPEND;
 END^
 

@@ -1198,6 +1198,40 @@ TEST_F(SendingTest, ARuleForAPhysicianSendsTheWholeStudyOnceItIsThatOnes) {
   EXPECT_EQ(sent(), 3) << "its images";
 }
 
+TEST_F(SendingTest, DraftsAndDictationsGoToNoReferringPhysicianNorWithSignedExams) {
+  Insert("ROUTINGLIST", {{"ROUTINGRULEID", 1}, {"RULEID", "R"}});
+  Insert("ROUTINGDESTINATIONMAP", {{"ROUTINGDESTINATIONID", 1},
+                                   {"RULEID", "R"},
+                                   {"DESTINATIONNAME", "Clinic"},
+                                   {"DESTINATIONTYPE", 0}});
+  Insert("STUDYPLAYERLIST", {{"INTERNALSTUDYID", 1}, {"PLAYERTYPE", 1}, {"LASTNAME", "GREY"}});
+  for (const char* const modality : {"SR", "AU"}) {
+    Insert("GENERALSERIES",
+           {{"SERIESINSTANCEUID", modality}, {"STUDYINSTANCEUID", Uid(1)}, {"MODALITY", modality}});
+    Insert("SERIESOBJECTS", {{"SOPINSTANCEUID", modality},
+                             {"SERIESINSTANCEUID", modality},
+                             {"INSTANCECREATORUID", "1.2.999.424242.1.6.4"},
+                             {"FILEEXISTS", "Y"}});
+  }
+  Insert("SROBJECTS", {{"SOPINSTANCEUID", "SR"}, {"COMPLETED", "N"}});
+  for (const auto& [status, physician, expected] :
+       {std::tuple(0, "%", 2), {170, "%", 2}, {0, "Grey", 0}, {200, "%", 0}}) {
+    Execute("UPDATE ROUTINGLIST SET STATUSORDER = :STATUS, REFERRINGPHYSICIAN = :PHYSICIAN",
+            {{"STATUS", status}, {"PHYSICIAN", physician}});
+    Execute("UPDATE PATIENTSTUDY SET STATUSORDER = IIF(:STATUS > 0, :STATUS, 120)",
+            {{"STATUS", status}});
+    Execute("DELETE FROM TRANSMITLIST");
+    for (const char* const object : {"1.1.1", "SR", "AU"}) {
+      Insert("ROUTINGOBJECTQUEUE", {{"SOPINSTANCEUID", object}, {"STUDYINSTANCEUID", Uid(1)}});
+    }
+    RouteObjects(ServerConnection());
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM TRANSMITLIST WHERE SOPINSTANCEUID IN ('SR', 'AU')"),
+              expected)
+        << status << physician;
+    EXPECT_GE(Number("SELECT COUNT(*) FROM TRANSMITLIST"), expected + 1);
+  }
+}
+
 TEST_F(SendingTest, AStationIsSentToWithinItsHoursUnlessItIsUrgent) {
   Execute("DELETE FROM TRANSMITSTUDYLIST");
   for (const int priority : {19, 20}) {
