@@ -59,6 +59,7 @@ class RowSearch {
 
  private:
   void SettleStudy();
+  bool IsNextExamOfFormerPatient(const DbRow& study) const;
   void SettleAccessionNumber();
 
   void FindInstance();
@@ -114,7 +115,10 @@ void RowSearch::SettleStudy() {
   names_study_ = !uid().empty();
   if (!names_study_) changes_.Set(uid, StudyUIDFromContents(object_));
   found_.study = FindStudy(connection_, uid());
-  if (!found_.study || !IsSomebodyElses(*found_.study)) return;
+  if (!found_.study ||
+      !(IsSomebodyElses(*found_.study) || IsNextExamOfFormerPatient(*found_.study))) {
+    return;
+  }
   const PatientIdentity own = arrival_.Patient();
   const FoundPatient owner{PatientConflictType::PatientIDIssuerConflictFound,
                            static_cast<int>(found_.study->AsInteger("INTERNALPATIENTID"))};
@@ -134,6 +138,38 @@ void RowSearch::SettleStudy() {
   }
   changes_.Set(uid, own_uid);
   found_.study = own_study;
+}
+
+// Whoever lay in the scanner under another patient's name has got the exam since, and now the other
+// one is scanned under the same UID. What the device still sends of the first exam has begun before
+// that one's images.
+bool RowSearch::IsNextExamOfFormerPatient(const DbRow& study) const {
+  const ImportOptions& options = arrival_.options;
+  const auto begun = TryDicomDAAndTMToDateTime(object_.StudyAttribute.StudyDate(),
+                                               object_.StudyAttribute.StudyTime());
+  if (options.is_copy || options.process_all || options.is_from_reader || !begun || *begun <= 0 ||
+      arrival_.BearsIDOf(study)) {
+    return false;
+  }
+  const TPatientRegistrationInfo arrived = PatientRegistration(object_);
+  const int owner = static_cast<int>(study.AsInteger("INTERNALPATIENTID"));
+  const auto patient = FindPatient(connection_, owner);
+  if (!patient || HasNameOf(*patient, arrived) ||
+      FindKnownPatient(connection_, arrived).value_or(owner) == owner ||
+      AreLinkedPatients(connection_, {arrived.PatientID, arrived.IssuerOfPatientID},
+                        {study.AsString("PATIENTID"), study.AsString("ISSUEROFPATIENTID")})) {
+    return false;
+  }
+  DbStatement last(
+      connection_,
+      "SELECT MAX(G.SERIESDATETIME) FROM GENERALSERIES G"
+      " WHERE G.INTERNALSTUDYID = :STUDY"
+      " AND COALESCE(G.FIRSTSTUDYINSTANCEUID, G.STUDYINSTANCEUID) = :UID"
+      " AND EXISTS(SELECT 1 FROM SERIESOBJECTS O"
+      " WHERE O.SERIESINSTANCEUID = G.SERIESINSTANCEUID AND SHOWS_EXAM(O.SOPCLASSUID))");
+  last.Open({{"STUDY", study.AsInteger("INTERNALSTUDYID")},
+             {"UID", object_.StudyAttribute.StudyInstanceUID()}});
+  return last.Fetch() && !last[0].IsNull() && *begun > last[0].AsDateTime();
 }
 
 // What was scanned at once for several orders may have no number of its own, but name theirs. That
