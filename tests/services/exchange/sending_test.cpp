@@ -909,6 +909,7 @@ TEST_F(SendingTest, PriorsAreSentAgainOnceAPatientIsKnownToHaveOthers) {
   Execute(
       "EXECUTE PROCEDURE MERGEPATIENTS(2, (SELECT INTERNALPATIENTID FROM PATIENTMODULE"
       " WHERE PATIENTID = 'P1'), 'ADMIN')");
+  Execute("UPDATE PATIENTMODULE SET PATIENTID = 'P4' WHERE PATIENTID = 'P1'");
   CoPatientStudySeriesRecordService records(admin_);
   for (const int study : {1, 2}) {
     TStudyRecord given_away = *records.GetDetailedStudyRecordWithInternalStudyID(study);
@@ -917,8 +918,8 @@ TEST_F(SendingTest, PriorsAreSentAgainOnceAPatientIsKnownToHaveOthers) {
   }
   EXPECT_EQ(Number("SELECT COUNT(*) FROM FINDPRIORSQUEUE WHERE STUDYINSTANCEUID = '" + Uid(1) +
                    "' AND RULEID = 'R'"),
-            2);
-  EXPECT_EQ(Number("SELECT COUNT(*) FROM FINDPRIORSQUEUE"), 2) << "the other study has been read";
+            3);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM FINDPRIORSQUEUE"), 3) << "the other study has been read";
 }
 
 TEST_F(SendingTest, AStudyThatIsMergedWhileItIsSentIsSentUnderItsNewUID) {
