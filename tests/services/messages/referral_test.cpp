@@ -71,7 +71,7 @@ class ReferralTest : public StoringTest {
     if (operation == "GetPatientInfoForImportFromCCDA") {
       others =
           "<patientDemographics><LastName>Doe</LastName><FirstName>Jane</FirstName>"
-          "</patientDemographics><patientReferral><ReferralPhysicianLastName>House"
+          "</patientDemographics><patientReferral><ReferralPhysicianLastName>HOUSE"
           "</ReferralPhysicianLastName></patientReferral><studyTypeList>";
       for (const char* time : {"2001-01-01T00", "2090-01-10T00", "2090-01-03T00", "2090-01-03T02"})
         others += std::string("<ZRWSCCDStudyTypeData><EffectiveTime>") + time +
@@ -146,6 +146,9 @@ TEST_F(ReferralTest, BecomesAMessageAndThenDocumentsOfAStudy) {
       CoMessageService(LogIn("Bob")).GetMatchedPatientListFromCCDA(message.MessageGUID, file, ""),
       IsEmpty());
 
+  AddUser("House");
+  Execute("UPDATE USERLIST SET LASTNAME = 'House', FIRSTNAME = NULL WHERE USERNAME = 'House'");
+  Execute("UPDATE ROLELIST SET ISREFERRINGPHYSICIAN = 'Y' WHERE ROLENAME = 'House'");
   TRefInboxOrderInfo order;
   {
     const TimeZone west("America/New_York");
