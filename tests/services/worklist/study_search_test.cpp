@@ -281,6 +281,13 @@ TEST_F(StudySearchTest, AnOrderThatSomebodyNotesAsDoneIsListedOnThatDay) {
   EXPECT_EQ(Number(listed), 0);
   Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 120 WHERE INTERNALSTUDYID = 9");
   EXPECT_EQ(Number(listed), 1);
+
+  // That was another patient's exam.
+  Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 20 WHERE INTERNALSTUDYID = 9");
+  Execute("UPDATE STUDYSTATUSTRANSITIONS SET GMTTIMESTAMP = DATEADD(-40 DAY TO GMTTIMESTAMP)");
+  EXPECT_EQ(Number(listed), 0);
+  Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 120 WHERE INTERNALSTUDYID = 9");
+  EXPECT_EQ(Number(listed), 1) << "made since";
 }
 
 // Study 1 is made at half past midnight, before the clock is put back, and read late on the next
