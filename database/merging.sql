@@ -873,12 +873,12 @@ AS
   DECLARE ISWORKEDON BOOLEAN;
   DECLARE ISTOLDOF BOOLEAN;
 BEGIN
-  -- Its device may have told already that it is done or, where a user moves the images, only that it has begun,
-  -- or that it was given up there.
-  SELECT STATUSORDER, IMAGESSINCE IS NULL AND
+  -- Its device may have told already that it is done or, where a user moves the images, only that it has begun.
+  -- One that was given up there, maybe with some images, was made by another device.
+  SELECT STATUSORDER, STATUSORDER = SYSTEM_SETTING('Exam Discontinued study status', 110) OR
+         IMAGESSINCE IS NULL AND
          (STATUSORDER = SYSTEM_SETTING('Exam Completed study status', 105) OR
-          :IMAGESSTATUS IS NULL AND STATUSORDER IN (SYSTEM_SETTING('Exam InProgress study status', 100),
-                                                    SYSTEM_SETTING('Exam Discontinued study status', 110)))
+          :IMAGESSTATUS IS NULL AND STATUSORDER = SYSTEM_SETTING('Exam InProgress study status', 100))
     FROM PATIENTSTUDY WHERE INTERNALSTUDYID = :PLANNEDSTUDY
     INTO PLANNEDSTATUS, ISTOLDOF;
   READY = SYSTEM_SETTING('Ready for scan study status', 90);
@@ -1158,6 +1158,8 @@ BEGIN
   END
   ELSE IF (NOT HAS_IMAGES(OLDID)) THEN
     EXECUTE PROCEDURE JOIN_PLANS(OLDID, NEWID) RETURNING_VALUES MADESTATUS;
+  ELSE IF (NEWSTATUS = SYSTEM_SETTING('Exam Discontinued study status', 110)) THEN
+    MADESTATUS = STATUS_WITH_IMAGES(NEWID, OLDSTATUS);
   IF (HASORDER) THEN
     EXECUTE PROCEDURE MOVE_VISIT(
         IIF(REVERSEDMERGE = 'Y', NEWID, OLDID),

@@ -627,10 +627,12 @@ TEST_F(RecordsTest, AnOrderIsMadeOnceImagesOfAnotherExamAreMovedToIt) {
     Save(images);
     EXPECT_EQ(status(), "ORDERED") << "waits for its own";
 
-    // Its device has told that it has begun, is done or given up, and the images have come to
-    // another exam.
-    Execute("UPDATE PATIENTSTUDY SET STATUSORDER = :TOLD WHERE INTERNALSTUDYID = :ID",
-            {{"TOLD", told}, {"ID", order.InternalStudyID}});
+    // Its device has told that it has begun, is done or given up after the first images, and the
+    // others have come to another exam.
+    Execute(
+        "UPDATE PATIENTSTUDY SET STATUSORDER = :TOLD, IMAGESSINCE = IIF(:GIVENUP = 1,"
+        " UTC_NOW(), NULL) WHERE INTERNALSTUDYID = :ID",
+        {{"TOLD", told}, {"GIVENUP", told == 110}, {"ID", order.InternalStudyID}});
     images = *records.GetSeriesRecordWithSeriesUID(images.SeriesInstanceUID);
     EXPECT_EQ(status_with(images), "COMPLETED") << told;
   }
