@@ -216,10 +216,10 @@ BEGIN
               CASE
                 -- The last name may have any part of the other one, and a middle name belongs to its first name:
                 -- "Mary Ann" isn't to become "Mary Ann Ann", nor "Van Dyke, Jan" "Van Dyke, Jan Van". Devices
-                -- write a title and "Jr" behind any name.
+                -- write a title and "Jr" behind any name, or as a middle name.
                 WHEN COLUMNNAME IN ('NAMEPREFIX', 'GIVENNAME', 'MIDDLENAME', 'NAMESUFFIX')
                   THEN 'IIF(' || IIF(COLUMNNAME = 'MIDDLENAME', 'O.HASOTHERFIRSTNAME OR ', '') ||
-                       IIF(COLUMNNAME IN ('NAMEPREFIX', 'NAMESUFFIX'), 'O.OWNNAMES', 'O.OWNFAMILYNAME') ||
+                       IIF(COLUMNNAME = 'GIVENNAME', 'O.OWNFAMILYNAME', 'O.OWNNAMES') ||
                        ' CONTAINING WORDS_OF_NAME(O.' || COLUMNNAME || '),NULL,O.' || COLUMNNAME || ')'
                 WHEN GROUPNAME IS NOT NULL THEN 'IIF(O.' || GROUPNAME || ' IS NULL,O.' || COLUMNNAME || ',NULL)'
                 ELSE 'O.' || COLUMNNAME
@@ -228,8 +228,9 @@ BEGIN
   EXECUTE STATEMENT (
     'MERGE INTO PATIENTMODULE N
      USING (SELECT O.*, WORDS_OF_NAME(S.FAMILYNAME) AS OWNFAMILYNAME,
-                   WORDS_OF_NAME(COALESCE(S.FAMILYNAME, '''') || '' '' || COALESCE(S.GIVENNAME, '''') || '' '' ||
-                                 COALESCE(S.MIDDLENAME, '''')) AS OWNNAMES,
+                   WORDS_OF_NAME(COALESCE(S.NAMEPREFIX, '''') || '' '' || COALESCE(S.FAMILYNAME, '''') || '' '' ||
+                                 COALESCE(S.GIVENNAME, '''') || '' '' || COALESCE(S.MIDDLENAME, '''') || '' '' ||
+                                 COALESCE(S.NAMESUFFIX, '''')) AS OWNNAMES,
                    COALESCE(NOT IS_SPELLED_ALIKE(S.GIVENNAME, O.GIVENNAME),
                             WORDS_OF_NAME(S.FAMILYNAME) CONTAINING WORDS_OF_NAME(O.GIVENNAME))
                      AS HASOTHERFIRSTNAME,

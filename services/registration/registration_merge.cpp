@@ -46,15 +46,28 @@ Names TellingFields(std::string_view field) {
   return {field};
 }
 
-// Takes away what the form's name doesn't lack: its last name may have any part, and a middle name
-// belongs to its first name. "Mary Ann" isn't to become "Mary Ann Ann".
+// With a blank beside each word, and for "Smith-Jones", "Smith, John" and "Jr." as for those
+// without a mark.
+std::string WordsOf(std::string_view name) {
+  std::string words = " ";
+  for (const char c : ZRUpperCase(name) + " ") {
+    const bool is_mark = c == '-' || c == ',' || c == '.' || c == ' ';
+    if (!is_mark || words.back() != ' ') words += is_mark ? ' ' : c;
+  }
+  return words;
+}
+
+// Takes away what the form's name doesn't lack: its last name may have any part, any name a title
+// or "Jr", and a middle name belongs to its first name. "Mary Ann" isn't to become "Mary Ann Ann".
 void RemoveKnownNames(const Patient& form, Patient& merged) {
-  const std::string last_name = ZRUpperCase(" " + form.LastName + " ");
+  const std::string last_name = WordsOf(form.LastName);
+  const std::string names = WordsOf(form.Prefix + " " + form.LastName + " " + form.FirstName + " " +
+                                    form.MiddleName + " " + form.Suffix);
   const std::string other_first_name = merged.FirstName;
   for (const auto name :
        {&Patient::Prefix, &Patient::FirstName, &Patient::MiddleName, &Patient::Suffix}) {
-    const std::string word = ZRUpperCase(" " + merged.*name + " ");
-    if (last_name.find(word) != std::string::npos) (merged.*name).clear();
+    const std::string& own = name == &Patient::FirstName ? last_name : names;
+    if (own.find(WordsOf(merged.*name)) != std::string::npos) (merged.*name).clear();
   }
   const std::string own_first_name = Trim(form.FirstName);
   const std::string& first_name = own_first_name.empty() ? merged.FirstName : own_first_name;

@@ -390,6 +390,12 @@ TEST_F(PatientMergeTest, ANameIsCompletedWithWhatItLacks) {
               1)
         << "he isn't junior twice";
   }
+  AddPatient("DISC", {{"FAMILYNAME", "JONES"}, {"GIVENNAME", "JOHN"}, {"MIDDLENAME", "JR"}});
+  AddPatient("DESK", {{"FAMILYNAME", "Jones"}, {"GIVENNAME", "John"}, {"NAMESUFFIX", "Jr."}});
+  Merge("DISC", "DESK");
+  EXPECT_EQ(
+      Number("SELECT COUNT(*) FROM PATIENTMODULE WHERE MIDDLENAME IS NULL AND PATIENTID = 'DESK'"),
+      1);
 }
 
 TEST_F(PatientMergeTest, WhatBelongsTogetherIsTakenFromOneRegistration) {

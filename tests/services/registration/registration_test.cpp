@@ -668,6 +668,13 @@ TEST_F(RegistrationTest, AMergeKeepsWhatOnlyTheOtherRegistrationTold) {
   ASSERT_EQ(
       desk_.MergePatientRegistrations("", "", -1, 8, newcomer, merged, coverages).ErrorMessage, "");
   EXPECT_EQ(merged.LastName + "^" + merged.MiddleName, "Smith^Ann") << "married since";
+
+  Execute("UPDATE PATIENTMODULE SET GIVENNAME = 'John', MIDDLENAME = 'JR', NAMEPREFIX = 'Dr.'");
+  newcomer.FirstName = "Dr John";
+  newcomer.Suffix = "Jr.";
+  ASSERT_EQ(
+      desk_.MergePatientRegistrations("", "", -1, 8, newcomer, merged, coverages).ErrorMessage, "");
+  EXPECT_EQ(merged.Prefix + merged.FirstName + merged.MiddleName + merged.Suffix, "Dr JohnJr.");
 }
 
 TEST_F(RegistrationTest, AMergedFormHasAllThatEitherRegistrationTold) {
