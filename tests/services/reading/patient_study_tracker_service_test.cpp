@@ -125,6 +125,11 @@ TEST_F(PatientStudyTrackerServiceTest, AStudyIsNotedWithEachUserWhoLooksAtIt) {
   ben.study.AccessReason = TTrackerAccessReason::arOpenDocument;
   ben.Open();
   EXPECT_EQ(looks("ben"), 1) << "he has read its report";
+  const auto opened = [] { return Number("SELECT COUNT(*) FROM PATIENTACCESS"); };
+  EXPECT_EQ(opened(), 0) << "nobody has seen the address";
+  ben.patient.AccessReason = TTrackerAccessReason::arOpenPatientInfo;
+  ben.trackers.AttachPatientTrackerAndCheck(ben.patient);
+  EXPECT_EQ(opened(), 1);
 }
 
 TEST_F(PatientStudyTrackerServiceTest, OnlyViewersThatFallSilentAreForgotten) {
