@@ -31,6 +31,15 @@ def list_objects(station, session, study, **options):
                      INPUTSTUDYUID=study, **options)
 
 
+def note_copy(station, session, study):
+    """The audit tells who has seen a patient's images, and so has whoever gets the disc."""
+    record = station.call(session, "PatientStudySeriesRecordService",
+                          "GetDetailedStudyRecordWithStudyUID", AStudyInstanceUID=study)["Result"]
+    for operation in ["AttachStudyTracker", "DetachStudyTracker"]:
+        station.call(session, "PatientStudyTrackerService", operation,
+                     StudyTrackerInfo={"InternalStudyID": record["InternalStudyID"]})
+
+
 def copy_study(station, session, study, folder):
     """Returns whether there is anything to copy."""
     objects = list_objects(station, session, study, **OPTIONS)
@@ -45,6 +54,8 @@ def copy_study(station, session, study, folder):
         # Identifiers come from whoever made the object: one with a path must not lead elsewhere.
         file = folder / pathlib.Path(uid + ".dcm").name
         file.write_bytes(read_object(station, session, item["MODALITY"], uid))
+    if objects:
+        note_copy(station, session, study)
     print(f"{study}: {len(objects)} files")
     return bool(objects)
 

@@ -144,6 +144,9 @@ TEST_F(InstalledTest, CopiesForADiscSayWhatUsersHaveCorrectedAndSigned) {
   {
     DbConnection connection({.login = database.Login()});
     connection.Open();
+    DbStatement copied(connection, "SELECT COUNT(*) FROM STUDYACCESS WHERE USERNAME = 'admin'");
+    copied.Open();
+    EXPECT_TRUE(copied.Fetch() && copied[0].AsInteger() == 2) << "The audit doesn't know of it";
     for (const char* const sql :
          {"UPDATE PDFOBJECTS SET TITLE = 'FINAL', DOCTYPEID = 1",
           "INSERT INTO STUDYGROUP (INTERNALSTUDYID, PRIMARYINTERNALSTUDYID)"
