@@ -131,8 +131,9 @@ class TRISStudyTypesService : public TZRSecureRemoteADODataModule, public IRISSt
     const auto read = [&](const Sql& rest) {
       return Rows<TProcAndStudyDetailSummaryListInfo>(*this, Sql("%s %s", kProceduresSql, rest));
     };
-    auto found = read({"WHERE %s AND %s ORDER BY P.DESCRIPTION, P.PROCCODENAME",
-                       DescriptionHas("P.DESCRIPTION", ASearchCriteria), in_use});
+    auto found =
+        read({"WHERE %s AND %s ORDER BY P.DESCRIPTION COLLATE UNICODE_CI_AI, P.PROCCODENAME",
+              DescriptionHas("P.DESCRIPTION", ASearchCriteria), in_use});
     if (found.empty()) {
       const Sql code = BeginsWithCode("P.PROCCODENAME", TrimAndTruncate(ASearchCriteria, 64));
       found = read({"WHERE %s AND %s ORDER BY P.PROCCODENAME, P.DESCRIPTION",

@@ -867,6 +867,13 @@ TEST_F(FacilityTest, InsuranceCompaniesAreFoundAndKeptWhileTheyPay) {
   int type = 0;
   EXPECT_EQ(companies.DependantsExistByInsuranceCompany({999, stored.CompanyID}, type), 1);
   EXPECT_EQ(type, 4);
+
+  for (const char* name : {"Zürich", "Österreichische Kasse"}) {
+    company.CompanyName = name;
+    company.FeeScheduleID = -1;
+    companies.AddInsuranceCompany(company, stored);
+  }
+  EXPECT_EQ(companies.GetInsuranceCompanyList()[2].CompanyName, "Zürich");
 }
 
 TEST_F(FacilityTest, AnOlderFormOfAPayerKeepsWhatAColleagueHasChanged) {
