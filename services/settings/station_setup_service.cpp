@@ -370,6 +370,7 @@ class TStationSetupService : public TZRSecureRemoteADODataModule, public IStatio
     }
     if (!station.QueryServiceSupport) {
       KeepScript("QUERYSERVICE", id, station.QueryServiceCustomScript);
+      Execute(*this, {"DELETE FROM AUTOQUERYRETRIEVEQUEUE WHERE SERVICEID = ?", id});
     }
     if (!station.WorklistServiceSupport) {
       KeepScript("WORKLISTSERVICE", id, station.WorklistServiceCustomScript);
