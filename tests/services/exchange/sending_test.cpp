@@ -118,6 +118,31 @@ TEST_F(SendingTest, WhatComesWhileAStudyIsSentIsSentToo) {
   EXPECT_THAT([&] { guest.SendSelectedImages(1, "GUEST", images, {}, "", 5); }, refused);
 }
 
+TEST_F(SendingTest, ADraftIsSentUntilThereIsALaterVersion) {
+  Insert("GENERALSERIES",
+         {{"SERIESINSTANCEUID", "1.2"}, {"STUDYINSTANCEUID", Uid(1)}, {"MODALITY", "SR"}});
+  std::string former;
+  for (const auto& [report, completed, documents] :
+       {std::tuple("draft", "N", 1), {"signed", "Y", 1}, {"amended", "N", 2}}) {
+    Insert("SERIESOBJECTS", {{"SOPINSTANCEUID", report},
+                             {"SERIESINSTANCEUID", "1.2"},
+                             {"INSTANCECREATORUID", "1.2.999.424242.1.6.4"},
+                             {"FILEEXISTS", "Y"}});
+    Insert("SROBJECTS", {{"SOPINSTANCEUID", report}, {"COMPLETED", completed}});
+    if (!former.empty()) {
+      Insert("SRPREDECESSORDOCUMENTS",
+             {{"REFSOPINSTANCEUID", report}, {"PREDSOPINSTANCEUID", former}});
+    }
+    Execute("DELETE FROM TRANSMITLIST");
+    CoStudyTransmitService(admin_).SendStudy(0, "Clinic", Uid(1), "", 5, false, false, 0);
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM TRANSMITLIST"), 2 + documents) << report;
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM TRANSMITLIST WHERE SOPINSTANCEUID = 'draft'"),
+              former.empty())
+        << report;
+    former = report;
+  }
+}
+
 TEST_F(SendingTest, AnObjectThatChangesWhileItIsSentIsSentAgain) {
   const std::string object =
       "EXECUTE PROCEDURE TRANSMIT_OBJECT(7, '1.1.1', '" + Uid(1) + "', 5, '')";
