@@ -205,6 +205,22 @@ TEST_F(StudyPlayerServiceTest, PeopleWhoStayAreLeftToDevices) {
   EXPECT_THAT(ListOf("ben"), ElementsAre(1)) << "who is a user now";
 }
 
+TEST_F(StudyPlayerServiceTest, AStudyThatADeviceTellsOfComesFromTheOnlyPracticeOfItsPhysician) {
+  const int grey = AddReader("grey", "Grey");
+  for (const auto& [facility, is_referring] : {std::pair(7, "N"), {8, "Y"}, {9, "Y"}}) {
+    Insert("FACILITIES", {{"INTERNALFACILITYID", facility},
+                          {"FACILITYNAME", std::to_string(facility)},
+                          {"REFERRING", is_referring}});
+    Insert("USERTOFACILITYMAP", {{"INTERNALUSERID", grey}, {"INTERNALFACILITYID", facility}});
+    for (const int type : {0, 1, 5}) {
+      Insert("STUDYPLAYERLIST",
+             {{"INTERNALSTUDYID", facility - 6}, {"PLAYERTYPE", type}, {"LASTNAME", "GREY"}});
+    }
+  }
+  EXPECT_EQ(Number("SELECT SUM(INTERNALFACILITYID) FROM STUDYPLAYERLIST"), 8 + 8);
+  EXPECT_EQ(Number("SELECT REFERRINGFACILITY FROM WORKLISTDISPLAY WHERE INTERNALSTUDYID = 2"), 8);
+}
+
 TEST_F(StudyPlayerServiceTest, ListsShowReadersByTheirPresentName) {
   const int anna = AddReader("anna", "Adler");
   EXPECT_TRUE(Assign(anna, 1));
