@@ -1,5 +1,6 @@
 #include "services/priors/find_priors.h"
 
+#include <algorithm>
 #include <deque>
 #include <exception>
 #include <optional>
@@ -13,6 +14,7 @@
 #include "foundation/log.h"
 #include "platform/guid.h"
 #include "services/base/rows.h"
+#include "services/priors/local_priors.h"
 #include "services/priors/match_jobs.h"
 #include "services/priors/prior_query.h"
 #include "services/priors/relevant_studies.h"
@@ -122,6 +124,11 @@ void PriorSource::Find() {
     query.PIDIssuer = reference_.Info.PIDIssuer;
   }
   found_studies_ = IsThisStation() ? FindHere(query) : FindInArchive(query);
+  if (!IsThisStation()) return;
+  // Readers here are also shown what the patient has under another registration.
+  for (const std::string& uid : GetLocalRelevantPriors(db_, reference_.StudyUID, model_id_, 0)) {
+    if (std::ranges::count(found_studies_, uid) == 0) found_studies_.push_back(uid);
+  }
 }
 
 StringArray PriorSource::FindHere(const TDicomQueryInfo& query) const {

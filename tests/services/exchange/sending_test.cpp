@@ -934,6 +934,9 @@ TEST_F(SendingTest, PriorsAreSentAgainOnceAPatientIsKnownToHaveOthers) {
   Execute(
       "EXECUTE PROCEDURE MERGEPATIENTS(2, (SELECT INTERNALPATIENTID FROM PATIENTMODULE"
       " WHERE PATIENTID = 'P1'), 'ADMIN')");
+  Execute(
+      "INSERT INTO LINKEDPATIENT (LINKID, INTERNALPATIENTID)"
+      " SELECT 1, INTERNALPATIENTID FROM PATIENTMODULE");
   Execute("UPDATE PATIENTMODULE SET PATIENTID = 'P4' WHERE PATIENTID = 'P1'");
   CoPatientStudySeriesRecordService records(admin_);
   for (const int study : {1, 2}) {
@@ -943,8 +946,8 @@ TEST_F(SendingTest, PriorsAreSentAgainOnceAPatientIsKnownToHaveOthers) {
   }
   EXPECT_EQ(Number("SELECT COUNT(*) FROM FINDPRIORSQUEUE WHERE STUDYINSTANCEUID = '" + Uid(1) +
                    "' AND RULEID = 'R'"),
-            3);
-  EXPECT_EQ(Number("SELECT COUNT(*) FROM FINDPRIORSQUEUE"), 3) << "the other study has been read";
+            4);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM FINDPRIORSQUEUE"), 4) << "the other study has been read";
 }
 
 TEST_F(SendingTest, AStudyThatIsMergedWhileItIsSentIsSentUnderItsNewUID) {

@@ -348,6 +348,19 @@ TEST_F(StudyMatchTest, PriorsGoOutByTheRuleAndWaitWhileNobodyTakesThem) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYMATCHJOBS"), 0);
 }
 
+TEST_F(StudyMatchTest, PriorsOfALinkedRegistrationGoOutAsReadersHereSeeThem) {
+  AddRule("Local", AddModel("PatientID,IssuerOfPatientID"), {});
+  CoStudyMatchService station = Station();
+  station.ProcessRelevantPriors(Uid(1), "R");
+  EXPECT_THAT(Sender::sent, ElementsAre("PACS 1.2.2 2", "PACS 1.2.3 2"));
+  Sender::sent.clear();
+  Execute(
+      "INSERT INTO LINKEDPATIENT (LINKID, INTERNALPATIENTID)"
+      " SELECT 1, INTERNALPATIENTID FROM PATIENTMODULE WHERE PATIENTID <> 'P2'");
+  station.ProcessRelevantPriors(Uid(1), "R");
+  EXPECT_THAT(Sender::sent, ElementsAre("PACS 1.2.2 2", "PACS 1.2.3 2", "PACS 1.2.7 2"));
+}
+
 TEST_F(StudyMatchTest, ANumberThatPracticesShareBringsNoStrangersExams) {
   const int model = AddModel("PatientID");
   AddRule("Local", model, {});
