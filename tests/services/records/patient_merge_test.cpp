@@ -1106,7 +1106,8 @@ TEST_F(PatientMergeTest, AnExamIsWhatWasOrderedByWhoeverOrderedIt) {
 }
 
 TEST_F(PatientMergeTest, OfTwoOrdersOfOneExamTheOneThatIsFurtherCounts) {
-  constexpr int kOrdered = 20, kScheduled = 30, kCancelled = 70, kArrived = 80, kBegun = 100;
+  constexpr int kOrdered = 20, kScheduled = 30, kCancelled = 70, kArrived = 80, kBegun = 100,
+                kGivenUp = 110;
   const struct {
     int from, into, merged, missed = 0;
     bool has_come_later = false;
@@ -1118,6 +1119,8 @@ TEST_F(PatientMergeTest, OfTwoOrdersOfOneExamTheOneThatIsFurtherCounts) {
                {kArrived, kScheduled, kArrived, kArrived, true},
                {kOrdered, kCancelled, kOrdered},
                {kCancelled, kScheduled, kScheduled},
+               {kGivenUp, kScheduled, kScheduled},
+               {kScheduled, kGivenUp, kScheduled},
                {kCancelled, kCancelled, kCancelled}};
   AddPatient("P1");
   int study = 1;
