@@ -270,7 +270,7 @@ std::string FindRecipients(DbClient& db, TMessageInfo& message) {
       if (!user.Fetch()) return "Invalid address : " + address;
       if (user[1].AsString() != "Y")
         return "User " + user[2].AsString() + " has no messaging privilege";
-      if (user[3].AsBoolean())
+      if (message.Status == kQueuedMessage && user[3].AsBoolean())
         return "The account of " + user[2].AsString() +
                " is inactive: nobody would read the message";
       recipient.UserID = user[0].AsInteger();

@@ -657,12 +657,10 @@ TEST_F(ConversationTest, WhatCannotBeSentReachesNobodyAndLeavesNothing) {
   }
 
   for (const std::vector<std::string>& readers : {std::vector<std::string>{}, {"GONE"}}) {
-    Execute("UPDATE USERLIST SET STATUS = 'ACTIVE' WHERE USERNAME = 'GONE'");
     TMessageInfo draft = Letter(eve, readers);
     draft.Status = 1;
     draft.MessageFolderID = 0;
     ASSERT_EQ(eve.Sends(draft), "");
-    Execute("UPDATE USERLIST SET STATUS = 'INACTIVE' WHERE USERNAME = 'GONE'");
     TMessageStatusUpdateInfoList chosen;
     chosen.Add().MessageID = eve.Latest(0).MessageID;
     chosen[0].Status = 1;
