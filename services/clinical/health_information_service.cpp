@@ -103,7 +103,7 @@ class TRISPatientHealthInformationService : public TZRSecureRemoteADODataModule,
     return Rows<TFacilitySummaryInfoList>(
         *this,
         "SELECT INTERNALFACILITYID, FACILITYNAME, IMAGING AS ISIMAGING, REFERRING AS ISREFERRING,"
-        " ISSUEROFPATIENTID FROM FACILITIES ORDER BY FACILITYNAME");
+        " ISSUEROFPATIENTID FROM FACILITIES ORDER BY FACILITYNAME COLLATE UNICODE_CI_AI");
   }
   TImmunizationValueTypeInfoList GetImmunizationValueType() override {
     return Codes("IMMZVALUETYPE");

@@ -37,10 +37,10 @@ class TEmployerInfoService : public TZRSecureRemoteADODataModule, public IEmploy
   }
 
   TEmployerNameArray FindEmployers(const std::string& ASearchCriteria) override {
-    return Rows<TEmployerNameArray>(*this,
-                                    {"SELECT EMPLOYERNAME AS NAME, EMPLOYERID AS ID FROM EMPLOYER"
-                                     " WHERE EMPLOYERNAME STARTING WITH ? ORDER BY EMPLOYERNAME",
-                                     ASearchCriteria});
+    return Rows<TEmployerNameArray>(
+        *this, {"SELECT EMPLOYERNAME AS NAME, EMPLOYERID AS ID FROM EMPLOYER"
+                " WHERE EMPLOYERNAME STARTING WITH ? ORDER BY EMPLOYERNAME COLLATE UNICODE_CI_AI",
+                ASearchCriteria});
   }
 
   TDBPostResultInfo UpdateEmployer(const TEmployerInfo& AEmployerInfo) override {

@@ -149,9 +149,10 @@ class TUserInfoService : public TZRSecureRemoteADODataModule, public IUserInfoSe
           FROM GROUPISSUEROFPATIENTIDS I JOIN USERLIST U ON U.GROUPID = I.GROUPID
          WHERE U.USERID = :USERID ORDER BY I.ISSUEROFPATIENTID)",
                                           {{"USERID", UserID}});
-    UserFacilityArray = Column<StringArray>(
-        *this, "SELECT FACILITYNAME FROM GET_USERFACILITIES(:USERID) ORDER BY FACILITYNAME",
-        {{"USERID", UserID}});
+    UserFacilityArray = Column<StringArray>(*this,
+                                            "SELECT FACILITYNAME FROM GET_USERFACILITIES(:USERID) "
+                                            "ORDER BY FACILITYNAME COLLATE UNICODE_CI_AI",
+                                            {{"USERID", UserID}});
   }
 
   TZRReportDeliveryInfoList GetReportDeliveryDetails() override {
