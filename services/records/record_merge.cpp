@@ -58,11 +58,13 @@ void KeepPhysicians(DbClient& db, const std::vector<StudyPlayer>& former, int st
   }
 }
 
+// Those that have a price. Codes that only devices know are neither active nor inactive.
 StringArray Procedures(DbClient& db, int study) {
-  return Column<StringArray>(db,
-                             {"SELECT PROCCODEID || ' ' || COALESCE(UPPER(COMBINEDMODIFIER), '')"
-                              " FROM STUDYTOPROCEDURECODEMAP WHERE INTERNALSTUDYID = ?",
-                              study});
+  return Column<StringArray>(
+      db, {"SELECT M.PROCCODEID || ' ' || COALESCE(UPPER(M.COMBINEDMODIFIER), '')"
+           " FROM STUDYTOPROCEDURECODEMAP M JOIN PROCCODES P ON P.PROCCODEID = M.PROCCODEID"
+           " WHERE M.INTERNALSTUDYID = ? AND P.ISACTIVE IS NOT NULL",
+           study});
 }
 
 // Returns the study that stays.

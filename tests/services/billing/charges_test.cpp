@@ -179,13 +179,14 @@ TEST_F(ChargesTest, WhoeverGetsAStudyHasNotBeenChargedForIt) {
 }
 
 TEST_F(ChargesTest, WhatOnlyOneOfTwoMergedExamsBringsIsStillToBeCharged) {
-  Insert("PROCCODES", {{"PROCCODEID", 502}, {"PROCCODENAME", "74176"}});
+  Insert("PROCCODES", {{"PROCCODEID", 502}, {"PROCCODENAME", "74176"}, {"ISACTIVE", "Y"}});
+  Insert("PROCCODES", {{"PROCCODEID", 503}, {"PROCCODENAME", "Of a device"}});
   const struct {
     int code, other_code;  // of the exam that was charged, and of the one that wasn't
     bool is_kept;          // the one that was charged
     int charged;
-  } cases[] = {
-      {501, 501, true, 1}, {501, 501, false, 1}, {501, 502, true, 0}, {501, 502, false, 0}};
+  } cases[] = {{501, 501, true, 1},  {501, 501, false, 1}, {501, 502, true, 0},
+               {501, 502, false, 0}, {501, 503, true, 1},  {501, 503, false, 1}};
   int study = 10;
   for (const auto& [code, other_code, is_kept, charged] : cases) {
     AddStudy(++study, "P1", {{"POSTEDCHARGE", "Y"}});
