@@ -849,8 +849,8 @@ CREATE OR ALTER FUNCTION PLAIN_NAME (NAME VARCHAR(64))
 RETURNS VARCHAR(128)
 AS
 BEGIN
-  RETURN UPPER(REPLACE(REPLACE(REPLACE(REPLACE(REPLACE(REPLACE(
-      NAME, '''', ''), '’', ''), '´', ''), '`', ''), '-', ''), ' ', ''));
+  RETURN UPPER(REPLACE(REPLACE(REPLACE(REPLACE(REPLACE(REPLACE(REPLACE(
+      NAME, '''', ''), '’', ''), '´', ''), '`', ''), '-', ''), '.', ''), ' ', ''));
 END^
 
 -- Whether a device may write one name for the other: "OBRIEN" for "O'Brien", "MUELLER" or "MULLER" for "Müller".

@@ -301,6 +301,7 @@ TEST_F(ImportStudyRowsTest, AnExamBelongsToThePhysicianWhoseNameItsDeviceWritesO
                {"O'Brien", "Jörg", "O´BRIEN^JÖRG", "1"},
                {"Müller-Lang", "Jörg", "MUELLER LANG^JOERG", "1"},
                {"Müller-Lang", "Jörg", "MULLER LANG^JOERG", "1"},
+               {"St. Clair", "Jörg", "ST CLAIR^JOERG", "1"},
                {"O'Brien", "Jörg", "OBRIEN^JAN", "-"},
                {"O'Brien", "Jörg", "BRIEN^JOERG", "-"}};
   int number = 0;
