@@ -53,7 +53,7 @@ class TPeerReviewService : public TZRSecureRemoteADODataModule, public IPeerRevi
       return false;
     }
     const std::string comments = Trim(Comments);
-    const int study = PresentStudyKey(*this, InternalStudyID);
+    const int study = StudyWithReport(InternalStudyID);
     try {
       Execute(*this,
               {"INSERT INTO PEERREVIEWSTUDY (INTERNALSTUDYID, INTERNALSCOREID, INTERNALUSERID,"
@@ -75,8 +75,7 @@ class TPeerReviewService : public TZRSecureRemoteADODataModule, public IPeerRevi
   }
 
   bool CanPeerReviewStudyWithProspective(int InternalStudyID, bool Prospective) override {
-    // It may have joined another one while the caller had it open.
-    const int study = PresentStudyKey(*this, InternalStudyID);
+    const int study = StudyWithReport(InternalStudyID);
     return CanPeerReview() && SeesPatientOfStudy(*this, SessionUserID(), study) &&
            Value<int>(*this, {kOpenSql, study, SessionUserID(), kIsWritten, kIsSigned,
                               Prospective ? "Y" : "N"})
@@ -96,6 +95,17 @@ class TPeerReviewService : public TZRSecureRemoteADODataModule, public IPeerRevi
 
   bool CanPeerReviewStudyFromStudyUID(const std::string& StudyUID) override {
     return CanPeerReviewStudyFromStudyUIDWithProspective(StudyUID, false);
+  }
+
+ private:
+  // It may have joined another one while the caller had it open. Of studies that are read together,
+  // the first one has the report.
+  int StudyWithReport(int internal_study_id) {
+    const int study = PresentStudyKey(*this, internal_study_id);
+    return Value<int>(*this, {"SELECT PRIMARYINTERNALSTUDYID FROM STUDYGROUP"
+                              " WHERE INTERNALSTUDYID = ?",
+                              study})
+        .value_or(study);
   }
 };
 

@@ -842,7 +842,14 @@ TEST_F(ReportListTest, IsGradedByOneColleague) {
       << "not for this reader";
   Execute("UPDATE GROUPLIST SET ACCESSTYPE = 5 WHERE GROUPNAME = 'Foreman'");
   EXPECT_FALSE(first.AddStudyPeerReview(study, 999, "")) << "there is no such score";
+  AddStudy("1.2.3.4");
+  Execute(
+      "INSERT INTO STUDYGROUP (INTERNALSTUDYID, PRIMARYINTERNALSTUDYID)"
+      " SELECT S.INTERNALSTUDYID, G.INTERNALSTUDYID FROM PATIENTSTUDY S, PATIENTSTUDY G"
+      " WHERE S.STUDYINSTANCEUID IN ('1.2.3.3', '1.2.3.4') AND G.STUDYINSTANCEUID = '1.2.3.3'");
+  EXPECT_TRUE(first.CanPeerReviewStudyFromStudyUID("1.2.3.4")) << "they were read together";
   EXPECT_TRUE(first.AddStudyPeerReview(study, scores[0].InternalScoreID, " "));
+  EXPECT_FALSE(first.CanPeerReviewStudyFromStudyUID("1.2.3.4"));
   EXPECT_FALSE(second.AddStudyPeerReview(study, scores[0].InternalScoreID, "late"));
 }
 
