@@ -1186,6 +1186,19 @@ TEST_F(PatientMergeTest, AnOrderDoesntGetTheDayOfOneThatWasCancelled) {
   EXPECT_EQ(Number("SELECT COUNT(*) - COUNT(STUDYDATETIME) FROM PATIENTSTUDY"), 2);
 }
 
+TEST_F(PatientMergeTest, AnExamThatIsStillToBeReadWasNotReadAsTheOtherOne) {
+  constexpr int kCompleted = 120, kRead = 180;
+  AddPatient("P1");
+  for (const int study : {1, 2}) {
+    AddStudy(study, "P1", {{"STATUSORDER", study == 1 ? kRead : kCompleted}});
+    AddImage(study);
+  }
+  Execute("EXECUTE PROCEDURE MERGESTUDIES('" + Uid(1) + "', '" + Uid(2) + "', 'ADMIN')");
+  EXPECT_EQ(Number("SELECT COUNT(STUDYDATETIMEREAD) FROM WORKLISTDISPLAY WHERE STATUSORDER = 120"),
+            0);
+  EXPECT_EQ(Number("SELECT STATUSORDER FROM PATIENTSTUDY"), kCompleted);
+}
+
 TEST_F(PatientMergeTest, APatientIsExpectedWhenARoomIsBookedWhateverDayTheOtherOrderWasPlannedFor) {
   constexpr int kScheduled = 30, kArrived = 80;
   AddPatient("P1");
