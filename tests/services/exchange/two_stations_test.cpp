@@ -861,7 +861,13 @@ TEST_F(TwoStationsTest, CopiesFollowWhateverUsersCorrectAndWherever) {
                    .InstanceNumber = number};
   };
   // Ordered at one station, made at the other.
+  const auto allergy = [](const std::string& patient, const char* name, const char* status) {
+    return std::string("INSERT INTO PATIENTALLERGIES (INTERNALPATIENTID, ALLERGYNAME, STATUS)") +
+           " SELECT INTERNALPATIENTID, '" + name + "', '" + status +
+           "' FROM PATIENTMODULE WHERE PATIENTID = '" + patient + "'";
+  };
   first_.Change(Register("P5", "P5"));
+  first_.Change(allergy("P5", "LATEX", "A"));
   first_.Change(
       "INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, PATIENTID, ISSUEROFPATIENTID, ACCESSIONNUMBER,"
       " INTERNALSTUDYTYPEID, COMMENTS, STUDYDESCRIPTION)"
@@ -884,9 +890,10 @@ TEST_F(TwoStationsTest, CopiesFollowWhateverUsersCorrectAndWherever) {
   Settle();
   first_.Stop(SIGTERM);
   second_.Stop(SIGTERM);
-  EXPECT_EQ(second_.Read("SELECT COMMENTS, STUDYDESCRIPTION FROM PATIENTSTUDY"
+  EXPECT_EQ(second_.Read("SELECT COMMENTS, STUDYDESCRIPTION, ALLERGYNAME FROM PATIENTSTUDY"
+                         " JOIN PATIENTALLERGIES USING (INTERNALPATIENTID)"
                          " WHERE ACCESSIONNUMBER = 'A5'"),
-            "Cough Lung");
+            "Cough Lung LATEX");
 
   first_.Change(
       "UPDATE PATIENTMODULE SET FAMILYNAME = 'SMITH', MIDDLENAME = 'ANN', HL7UPDATED = 'Y'"
@@ -894,9 +901,9 @@ TEST_F(TwoStationsTest, CopiesFollowWhateverUsersCorrectAndWherever) {
   first_.Change(
       "UPDATE PATIENTSTUDY SET STUDYDESCRIPTION = 'Heart' WHERE ACCESSIONNUMBER = 'A5'"
       " OR STUDYINSTANCEUID = '1.2.77'");
-  first_.Change(
-      "INSERT INTO PATIENTALLERGIES (INTERNALPATIENTID, ALLERGYNAME)"
-      " SELECT INTERNALPATIENTID, 'IODINE' FROM PATIENTMODULE WHERE PATIENTID = 'P6'");
+  first_.Change(allergy("P6", "IODINE", "A"));
+  first_.Change(allergy("P7", "LATEX", "I"));
+  first_.Change("UPDATE PATIENTALLERGIES SET STATUS = 'A' WHERE STATUS = 'I'");
   first_.Change(Register("P55", "RIGHT"));
   first_.Change(Give("A5", "P55"));
   // Registered twice, while users of the other station correct the ID, before or after that.
@@ -944,7 +951,7 @@ TEST_F(TwoStationsTest, CopiesFollowWhateverUsersCorrectAndWherever) {
   EXPECT_EQ(second_.Read("SELECT PATIENTID FROM PATIENTMODULE WHERE GIVENNAME IS NULL"), "");
   EXPECT_EQ(second_.Read("SELECT PATIENTID, ALLERGYNAME FROM PATIENTMODULE"
                          " JOIN PATIENTALLERGIES USING (INTERNALPATIENTID)"),
-            "P6 IODINE");
+            "P5 LATEX; P6 IODINE; P7 LATEX");
 }
 
 // The other station loses its database, and asks which of its images are still wanted here.
