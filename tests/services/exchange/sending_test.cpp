@@ -141,6 +141,10 @@ TEST_F(SendingTest, ADraftIsSentUntilThereIsALaterVersion) {
         << report;
     former = report;
   }
+  Execute("DELETE FROM TRANSMITLIST");
+  CoStudyTransmitService(ServerConnection())
+      .SendStudy(0, "Clinic", Uid(1), "SYSTEM", 5, false, false, 0);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM TRANSMITLIST"), 2 + 1) << "the prior of a rule";
 }
 
 TEST_F(SendingTest, AnObjectThatChangesWhileItIsSentIsSentAgain) {
