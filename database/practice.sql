@@ -263,6 +263,13 @@ BEGIN
       'Appointments are booked for ' || OLD.RESOURCENAME || '. Move or cancel them first';
 END^
 
+-- Images have it in capitals, however somebody types it.
+CREATE TRIGGER MODALITIES_NAME FOR MODALITIES BEFORE INSERT OR UPDATE
+AS
+BEGIN
+  NEW.MODALITYNAME = UPPER(TRIM(NEW.MODALITYNAME));
+END^
+
 -- A room takes exams of the modality that its class is named after. The class of a modality that is
 -- deleted stays where there are rooms of it.
 CREATE TRIGGER MODALITIES_ROOMS FOR MODALITIES AFTER INSERT OR UPDATE OR DELETE

@@ -808,7 +808,7 @@ TEST_F(FacilityTest, EachModalityHasItsRooms) {
                      [&](int i) {
                        TModalityList one;
                        one.Add().InternalModalityID = -1;
-                       one[0].ModalityName = "X" + std::to_string(i);
+                       one[0].ModalityName = (i == 3 ? "x" : "X") + std::to_string(i);
                        added[i] = post(one, {})[0];
                      }),
               IsEmpty());
