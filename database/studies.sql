@@ -227,7 +227,7 @@ CREATE TABLE STUDYSTATUSTRANSITIONS (
   INTERNALSTUDYID INTEGER,
   STATUSORDER INTEGER,
   GMTTIMESTAMP TIMESTAMP,
-  ISTAKENBACK CHAR(1)  -- the study went back to be read since
+  ISTAKENBACK CHAR(1)  -- the study went back since
 );
 ALTER TABLE STUDYSTATUSTRANSITIONS ADD CONSTRAINT FK_STUDYST_STUDYSTATUSVALUES
   FOREIGN KEY (STATUSORDER) REFERENCES STUDYSTATUSVALUES (STATUSORDER);
@@ -688,17 +688,15 @@ BEGIN
      AND NOT HAS_READING(:STUDY, IIF(STATUSORDER IN (:TOBEAMENDED, :SIGNEDSTATUS), :WASSIGNED, FALSE), TRUE);
 END^
 
--- A study that goes back to be read, and has no signed report, was never read: lists would go on telling when,
--- and take its next report for an addendum.
+-- A study that goes back, and has no signed report, was never read or signed: lists would go on telling when,
+-- and take its next signature for that of an addendum.
 CREATE OR ALTER PROCEDURE FORGET_READING (STUDY INTEGER, STATUSORDER INTEGER)
 AS
-  DECLARE READSTATUS INTEGER;
 BEGIN
-  READSTATUS = SYSTEM_SETTING('READ status value', 180);
-  IF (STATUSORDER >= READSTATUS OR STATUSORDER = SYSTEM_SETTING('TO BE AMENDED status value', 170) OR
-      HAS_READING(STUDY, TRUE)) THEN EXIT;
-  UPDATE STUDYSTATUSTRANSITIONS SET ISTAKENBACK = 'Y'
-   WHERE INTERNALSTUDYID = :STUDY AND STATUSORDER >= :READSTATUS;
+  IF (STATUSORDER = SYSTEM_SETTING('TO BE AMENDED status value', 170) OR HAS_READING(STUDY, TRUE)) THEN EXIT;
+  UPDATE STUDYSTATUSTRANSITIONS T SET T.ISTAKENBACK = 'Y'
+   WHERE T.INTERNALSTUDYID = :STUDY
+     AND T.STATUSORDER > :STATUSORDER AND T.STATUSORDER >= SYSTEM_SETTING('READ status value', 180);
 END^
 
 -- A draft lies in the first study of its group, too, where lists show it. Once they are read apart, it says

@@ -565,6 +565,17 @@ TEST_F(ReportTest, WithoutItsLastDraftAnExamHasToBeReadAgain) {
   }
 }
 
+TEST_F(ReportTest, ASignatureThatIsTakenBackIsNoDateOfTheExam) {
+  Store(*WriteReport("1.2.3.1.8.1", "No findings"));
+  for (const int status : {180, 200, 180, 200}) {
+    Execute("UPDATE PATIENTSTUDY SET STATUSORDER = " + std::to_string(status));
+    EXPECT_EQ(Number("SELECT COUNT(DATETIMESIGNED) FROM WORKLISTDISPLAY"), status == 200);
+    EXPECT_EQ(Number("SELECT COUNT(STUDYDATETIMEREAD) FROM WORKLISTDISPLAY"), 1);
+    Execute("UPDATE STUDYSTATUSTRANSITIONS SET GMTTIMESTAMP = DATEADD(-1 DAY TO GMTTIMESTAMP)");
+  }
+  EXPECT_EQ(Number("SELECT COUNT(DATETIMEADDENDUM) FROM WORKLISTDISPLAY"), 0);
+}
+
 TEST_F(ReportTest, ListsForgetWhenADeletedReportWasSigned) {
   Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 180");
   Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 120");
