@@ -286,7 +286,11 @@ TEST_F(StudySearchTest, AnOrderThatSomebodyNotesAsDoneIsListedOnThatDay) {
   Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 20 WHERE INTERNALSTUDYID = 9");
   Execute("UPDATE STUDYSTATUSTRANSITIONS SET GMTTIMESTAMP = DATEADD(-40 DAY TO GMTTIMESTAMP)");
   EXPECT_EQ(Number(listed), 0);
-  Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 120 WHERE INTERNALSTUDYID = 9");
+  // The practice's scheduler doesn't tell the database how its clock goes.
+  Execute(
+      "EXECUTE BLOCK AS BEGIN"
+      " RDB$SET_CONTEXT('USER_SESSION', 'CLOCK_' || EXTRACT(YEAR FROM CURRENT_DATE), NULL);"
+      " UPDATE PATIENTSTUDY SET STATUSORDER = 120 WHERE INTERNALSTUDYID = 9; END");
   EXPECT_EQ(Number(listed), 1) << "made since";
 }
 
