@@ -598,6 +598,10 @@ TEST_F(ReceiveTest, OrdersThatAreGroupedAreDoneByTheSameImages) {
   Execute("UPDATE PATIENTSTUDY SET STUDYDATETIME = '2024-01-31' WHERE STUDYDATETIME IS NOT NULL");
   CoWorklistService(FrontEnd()).ProcessWorklistQueue(100);
   EXPECT_EQ(Text(listed), "2024-01-31") << "corrected";
+
+  Execute("DELETE FROM STUDYGROUP");
+  CoWorklistService(FrontEnd()).ProcessWorklistQueue(100);
+  EXPECT_NE(Text(listed), "2024-01-31") << "separated";
 }
 
 // As an archive sends them. Two studies each are of one exam.
