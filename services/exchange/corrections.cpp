@@ -458,6 +458,7 @@ class Correction {
                     series_});
     }
     if (is_meant && told_.study > 0 && !rows.study_row) CompleteStudy();
+    if (is_meant && told_.patient > 0 && !rows.patient_row) TakeAllergies();
     if (is_meant) {
       RememberFormer(former_study->AsInteger("INTERNALPATIENTID"));
       JoinOrders(db_, series_, info_);
@@ -586,6 +587,17 @@ class Correction {
     if (present == numbers()) return;
     numbers = present;
     WritePatient(here);
+  }
+
+  // They add up, whoever was the last one to correct the patient.
+  void TakeAllergies() {
+    const auto study = StudyOf(db_, series_);
+    const auto patient = FindPatient(*db_.Connection(), study->AsInteger("INTERNALPATIENTID"));
+    const std::string told = info_.PatientAttribute.ContrastAllergies();
+    if (told.empty() || !patient || !IsCalled(*patient, patient_)) return;
+    const auto here = ReadPatient();
+    here->PatientAttribute.ContrastAllergies = told;
+    WritePatient(*here);
   }
 
   // Users have corrected something here since that station learned the new name. It learns that.

@@ -904,6 +904,10 @@ TEST_F(TwoStationsTest, CopiesFollowWhateverUsersCorrectAndWherever) {
   first_.Change(allergy("P6", "IODINE", "A"));
   first_.Change(allergy("P7", "LATEX", "I"));
   first_.Change("UPDATE PATIENTALLERGIES SET STATUS = 'A' WHERE STATUS = 'I'");
+  second_.Change("UPDATE PATIENTMODULE SET HOMEPHONE = '0123' WHERE PATIENTID = 'P7'");
+  first_.Change(Register("P60", "P6"));
+  first_.Change(allergy("P60", "PENICILLIN", "A"));
+  first_.Change(Merge("P60", "P6"));
   first_.Change(Register("P55", "RIGHT"));
   first_.Change(Give("A5", "P55"));
   // Registered twice, while users of the other station correct the ID, before or after that.
@@ -951,7 +955,7 @@ TEST_F(TwoStationsTest, CopiesFollowWhateverUsersCorrectAndWherever) {
   EXPECT_EQ(second_.Read("SELECT PATIENTID FROM PATIENTMODULE WHERE GIVENNAME IS NULL"), "");
   EXPECT_EQ(second_.Read("SELECT PATIENTID, ALLERGYNAME FROM PATIENTMODULE"
                          " JOIN PATIENTALLERGIES USING (INTERNALPATIENTID)"),
-            "P5 LATEX; P6 IODINE; P7 LATEX");
+            "P5 LATEX; P6 IODINE; P6 PENICILLIN; P7 LATEX");
 }
 
 // The other station loses its database, and asks which of its images are still wanted here.
