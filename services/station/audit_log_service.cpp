@@ -113,11 +113,6 @@ List ReadSealed(DbClient& db, const AuditTable& table, const TSQLSelect& log) {
   });
 }
 
-// A condition for what somebody typed; none when that is nothing.
-Sql Typed(SqlPattern<std::string> condition, const std::string& text) {
-  return Trim(text).empty() ? Sql() : Sql(condition, text);
-}
-
 // The log has "SMITH^JOHN PAUL^^DR.", where other lists show "Smith, John Paul Dr.".
 Sql IsCalled(const std::string& name) {
   std::string typed = Trim(name);
@@ -281,7 +276,7 @@ class TAuditLogService : public TZRSecureRemoteADODataModule, public IAuditLogSe
       log.AddCriteria(DoneInStatus(FromStatusOrder, ToStatusOrder));
     }
     log.AddCriteria(DoneAt(Institution));
-    log.AddCriteria(Typed("UPPER(T.ACCESSIONNUMBER) = ?", ZRUpperCase(AccessionNumber)));
+    log.AddCriteria(DoneWithExam(AccessionNumber));
     AddPatient(*this, log, PatientID, PatientName, Issuer);
     log.AddCriteria(DoneBy(UserName));
     AddVisible(log, kStudyAccess, LoginUserID);
@@ -326,7 +321,7 @@ class TAuditLogService : public TZRSecureRemoteADODataModule, public IAuditLogSe
     complete(patients, kPatientAccess, PatientLastEntryID);
     TSQLSelect studies = UserLogRows(kStudyAccess, kStudyColumns);
     studies.AddCriteria(DoneAt(Institution));
-    studies.AddCriteria(Typed("UPPER(T.ACCESSIONNUMBER) = ?", ZRUpperCase(AccessionNumber)));
+    studies.AddCriteria(DoneWithExam(AccessionNumber));
     complete(studies, kStudyAccess, StudyLastEntryID);
 
     Sql log;
@@ -455,6 +450,21 @@ class TAuditLogService : public TZRSecureRemoteADODataModule, public IAuditLogSe
     TSQLSubCriteria any;
     any.AddOptionalCriteria({"UPPER(T.INSTITUTIONNAME) STARTING WITH ?", typed});
     if (!former.empty()) any.AddOptionalCriteria(IsIn("UPPER(T.INSTITUTIONNAME)", former));
+    return any.SQLSubCriteria();
+  }
+
+  // With the exam that has this number today, also before it got it.
+  Sql DoneWithExam(const std::string& accession_number) {
+    const std::string typed = ZRUpperCase(Trim(accession_number));
+    if (typed.empty()) return {};
+    const auto uids = Column<StringArray>(
+        *this, {"SELECT H.STUDYINSTANCEUID FROM PATIENTSTUDY S"
+                " JOIN STUDYUIDHISTORY H ON H.INTERNALSTUDYID = S.INTERNALSTUDYID"
+                " WHERE UPPER(S.ACCESSIONNUMBER) = ?",
+                typed});
+    TSQLSubCriteria any;
+    any.AddOptionalCriteria({"UPPER(T.ACCESSIONNUMBER) = ?", typed});
+    if (!uids.empty()) any.AddOptionalCriteria(IsIn("T.STUDYINSTANCEUID", uids));
     return any.SQLSubCriteria();
   }
 

@@ -200,6 +200,8 @@ TEST_F(AuditLogTest, EntriesAreFoundHoweverTheyAreTyped) {
   };
   EXPECT_THAT(studies("cT7 ", ""), ElementsAre("open"));
   EXPECT_THAT(studies("", "ab1"), ElementsAre("open"));
+  Execute("UPDATE PATIENTSTUDY SET ACCESSIONNUMBER = 'Ct8' WHERE ACCESSIONNUMBER = 'Ct7'");
+  EXPECT_THAT(studies("ct8", ""), ElementsAre("open")) << "when it had another number";
   EXPECT_THAT(studies("", "", "city cl"), ElementsAre("open"));
   Insert("FACILITIES", {{"INTERNALFACILITYID", 7}, {"FACILITYNAME", "City Clinic"}});
   Execute("UPDATE FACILITIES SET FACILITYNAME = 'North' WHERE INTERNALFACILITYID = 7");
