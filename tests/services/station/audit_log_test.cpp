@@ -202,6 +202,9 @@ TEST_F(AuditLogTest, EntriesAreFoundHoweverTheyAreTyped) {
   EXPECT_THAT(studies("", "ab1"), ElementsAre("open"));
   Execute("UPDATE PATIENTSTUDY SET ACCESSIONNUMBER = 'Ct8' WHERE ACCESSIONNUMBER = 'Ct7'");
   EXPECT_THAT(studies("ct8", ""), ElementsAre("open")) << "when it had another number";
+  AddPatient("AB2");
+  Execute("UPDATE PATIENTSTUDY SET PATIENTID = 'AB2' WHERE ACCESSIONNUMBER = 'Ct8'");
+  EXPECT_THAT(studies("", "ab2"), ElementsAre("open")) << "when it was somebody else's";
   EXPECT_THAT(studies("", "", "city cl"), ElementsAre("open"));
   Insert("FACILITIES", {{"INTERNALFACILITYID", 7}, {"FACILITYNAME", "City Clinic"}});
   Execute("UPDATE FACILITIES SET FACILITYNAME = 'North' WHERE INTERNALFACILITYID = 7");
