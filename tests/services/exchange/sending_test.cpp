@@ -954,6 +954,21 @@ TEST_F(SendingTest, PriorsAreSentAgainOnceAPatientIsKnownToHaveOthers) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM FINDPRIORSQUEUE"), 4) << "the other study has been read";
 }
 
+TEST_F(SendingTest, ImagesThatAreMergedWithTheirOrderGetThePriorsOfItsPatient) {
+  Insert("ROUTINGLIST", {{"ROUTINGRULEID", 1}, {"RULEID", "R"}});
+  AddPatient("P2");
+  AddStudy(2, "P2", {{"STATUSORDER", 30}});
+  Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 120 WHERE INTERNALSTUDYID = 1");
+  Execute("EXECUTE PROCEDURE FIND_PRIORS_ONCE(:STUDY, 'R')", {{"STUDY", Uid(1)}});
+  Execute("DELETE FROM FINDPRIORSQUEUE");
+  Execute("EXECUTE PROCEDURE MERGESTUDIES(:IMAGES, :ORDERED, 'ADMIN')",
+          {{"IMAGES", Uid(1)}, {"ORDERED", Uid(2)}});
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM FINDPRIORSQUEUE Q"
+                   " JOIN PATIENTSTUDY S ON S.STUDYINSTANCEUID = Q.STUDYINSTANCEUID"
+                   " WHERE S.PATIENTID = 'P2' AND Q.RULEID = 'R'"),
+            1);
+}
+
 TEST_F(SendingTest, AStudyThatIsMergedWhileItIsSentIsSentUnderItsNewUID) {
   AddStudy(2, "P1", {});
   CoStudyTransmitService(admin_).SendStudy(0, "Clinic", Uid(1), "", 5, false, false, 0);
