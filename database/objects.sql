@@ -783,9 +783,11 @@ BEGIN
   WASMEASURED = COUNT_MEASUREMENTS(STUDY, SERIESINSTANCEUID) > 0;
   DELETE FROM GENERALSERIES WHERE SERIESINSTANCEUID = :SERIESINSTANCEUID;
   -- Whoever deletes all that came from the exam of somebody else takes that merge back. If the device sends the
-  -- images again, they go to the patient whom they name.
+  -- images again, they go to the patient whom they name. Stations that keep copies still have them in this exam,
+  -- and would give that patient all of it.
   DELETE FROM STUDYUIDHISTORY
    WHERE INTERNALSTUDYID = :STUDY AND STUDYINSTANCEUID = :FIRSTUID AND FORMERKEY IS NOT NULL
+     AND NOT EXISTS(SELECT 1 FROM SERVICELIST WHERE USEREPLICATION = 'Y')
      AND NOT EXISTS(SELECT 1 FROM GENERALSERIES
                      WHERE INTERNALSTUDYID = :STUDY AND FIRSTSTUDYINSTANCEUID = :FIRSTUID)
      AND EXISTS(SELECT 1 FROM STUDYPATIENTHISTORY H
