@@ -14,6 +14,7 @@
 #include <string>
 
 #include "client/station.h"
+#include "contract/patient_study_tracker_service.h"
 #include "contract/wadolibrary.h"
 #include "contract/worklist.h"
 
@@ -85,6 +86,11 @@ void View(const std::string& database, const std::string& last_name,
                                          .GetStudiesForUserMatchingCriteria(search);
   for (const TStudySourceInfo& study : found.StudySourceInfoList) {
     std::cout << study.PatientName << ": " << study.StudyDescription << '\n';
+    // The audit tells who has seen a patient's images.
+    CoPatientStudyTrackerService trackers(station.Connect(session));
+    TStudyTrackerInfo tracker;
+    tracker.InternalStudyID = study.InternalStudyID;
+    trackers.AttachStudyTracker(tracker);
     TFramesetInfoArray sets;
     Check(CoImageQueryService(station.Connect(session))
               .GetFrameSetsForExam(study.PatientID, study.StudyInstanceUID, false, sets));
@@ -99,6 +105,7 @@ void View(const std::string& database, const std::string& last_name,
       std::cout << "  " << set.SeriesInfo->Modality << ' ' << set.SeriesInfo->SeriesDescription
                 << ": " << file.string() << '\n';
     }
+    trackers.DetachStudyTracker(tracker);
   }
 }
 

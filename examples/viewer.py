@@ -44,6 +44,10 @@ def view(station, last_name, window):
     for study in found["Result"]["StudySourceInfoList"]:
         print(f"{study['PatientName']}: {study['StudyDescription']}")
         uid = study["StudyInstanceUID"]
+        # The audit tells who has seen a patient's images.
+        tracker = {"InternalStudyID": study["InternalStudyID"]}
+        station.call(session, "PatientStudyTrackerService", "AttachStudyTracker",
+                     StudyTrackerInfo=tracker)
         sets = check(station.call(session, "ImageQueryService", "GetFrameSetsForExam",
                                   PatientID=study["PatientID"], StudyInstanceUID=uid))
         for frame_set in sets["FrameSetList"]:
@@ -55,6 +59,8 @@ def view(station, last_name, window):
             file.write_bytes(picture(station, session, uid, image, window))
             series = frame_set["SeriesInfo"]
             print(f"  {series['Modality']} {series['SeriesDescription']}: {file}")
+        station.call(session, "PatientStudyTrackerService", "DetachStudyTracker",
+                     StudyTrackerInfo=tracker)
 
 
 def main(library, database, last_name, *window):

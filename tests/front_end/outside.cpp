@@ -86,6 +86,14 @@ TEST_F(InstalledTest, TheExamplesShowAnImageInTheWindowAskedFor) {
       soft_tissue = jpeg;
     }
   }
+  {
+    DbConnection connection({.login = database.Login()});
+    connection.Open();
+    DbStatement seen(connection,
+                     "SELECT COUNT(*) FROM STUDYACCESS WHERE ACCESSTYPE = 'VIEW IMAGES'");
+    seen.Open();
+    EXPECT_TRUE(seen.Fetch() && seen[0].AsInteger() == 4) << "The audit doesn't know of it";
+  }
 
   // A crash there would have the pool start others for ever.
   WriteWholeFile(folder_ / "pool.py", R"(
