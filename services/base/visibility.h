@@ -68,6 +68,11 @@ Sql PatientsWithVisibleStudies(const TDetailedUser& user, StudyScope scope = Stu
 // everybody else.
 Sql AmongFewPatients(DbClient& db, const TDetailedUser& user);
 
+// The keys of the patients of a user who sees own studies, or those of the group, alone, for a
+// search that begins with them. Empty for others, and where these studies are so many that a search
+// among all patients soon finds a page of them.
+Sql OwnPatients(DbClient& db, const TDetailedUser& user);
+
 // The patients whom a user finds to order something for them. Users who may order also find
 // patients without a study that they see; all others find only those whom they see. The condition
 // is one on PATIENTMODULE P.
