@@ -145,12 +145,14 @@ TSQLSelect OtherIDs(const std::string& id, const Sql& has_issuer) {
   return others;
 }
 
-// All that these studies have had.
+// All that these studies S of a patient P have had. Studies have no index of their patients' IDs.
 StringArray UIDsOf(DbClient& db, const Sql& studies) {
-  return Column<StringArray>(db, {"SELECT H.STUDYINSTANCEUID FROM PATIENTSTUDY S"
-                                  " JOIN STUDYUIDHISTORY H ON H.INTERNALSTUDYID = S.INTERNALSTUDYID"
-                                  " WHERE %s",
-                                  studies});
+  return Column<StringArray>(db,
+                             {"SELECT H.STUDYINSTANCEUID FROM PATIENTSTUDY S"
+                              " JOIN PATIENTMODULE P ON P.INTERNALPATIENTID = S.INTERNALPATIENTID"
+                              " JOIN STUDYUIDHISTORY H ON H.INTERNALSTUDYID = S.INTERNALSTUDYID"
+                              " WHERE %s",
+                              studies});
 }
 
 // What was done before the patient got this ID, by a merge above all, counts, too; and so does what
@@ -171,8 +173,8 @@ void AddPatient(DbClient& db, TSQLSelect& log, const AuditTable& table, const st
   }
   if (&table == &kStudyAccess) {
     TSQLSubCriteria present;
-    present.AddCriteria({"S.PATIENTID = STORED_PATIENTID(?)", id});
-    present.AddCriteria(Chosen("S.ISSUEROFPATIENTID", issuer));
+    present.AddCriteria({"P.PATIENTID = STORED_PATIENTID(?)", id});
+    present.AddCriteria(Chosen("P.ISSUEROFPATIENTID", issuer));
     const StringArray uids = UIDsOf(db, present.SQLSubCriteria());
     if (!uids.empty()) any.AddOptionalCriteria(IsIn("T.STUDYINSTANCEUID", uids));
   }
