@@ -396,11 +396,15 @@ TEST_F(SessionTest, SettingsOutOfBoundsLockNobodyOut) {
 }
 
 TEST_F(SessionTest, WrongPasswordsLockTheAccountForAWhile) {
-  for (int i = 0; i < 6; ++i) EXPECT_EQ(Login("wrong"), "refused");
-  EXPECT_EQ(Login("wrong"), "LOCKOUT refused");
-  EXPECT_EQ(Login(TestDatabase::kPassword), "LOCKOUT refused");
-  Run("UPDATE USERLIST SET LASTLOGINFAILURE = DATEADD(-31 MINUTE TO LASTLOGINFAILURE)");
-  EXPECT_EQ(Login(TestDatabase::kPassword), "in");
+  for (const char* const shift : {"-31 MINUTE", "60 DAY"}) {  // or the clock was ahead
+    for (int i = 0; i < 6; ++i) EXPECT_EQ(Login("wrong"), "refused");
+    EXPECT_EQ(Login("wrong"), "LOCKOUT refused");
+    EXPECT_EQ(Login(TestDatabase::kPassword), "LOCKOUT refused");
+    Run(std::string("UPDATE USERLIST SET LASTLOGINFAILURE = DATEADD(") + shift +
+        " TO LASTLOGINFAILURE)");
+    EXPECT_EQ(Login(TestDatabase::kPassword), "in") << shift;
+    Run("DELETE FROM SESSIONS");
+  }
 }
 
 TEST_F(SessionTest, OldPasswordsExpireAndThenLock) {
