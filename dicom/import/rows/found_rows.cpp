@@ -60,6 +60,8 @@ class RowSearch {
  private:
   void SettleStudy();
   bool IsNextExamOfFormerPatient(const DbRow& study) const;
+  bool IsNewFromDevice() const;
+  std::optional<TDateTime> TimeBegun() const;
   void SettleAccessionNumber();
 
   void FindInstance();
@@ -76,6 +78,8 @@ class RowSearch {
   void SettleSeries();
   std::optional<DbRow> StudyOfImages(const std::optional<DbRow>& own_study) const;
   std::optional<DbRow> StudyPartedFromOthers() const;
+  std::optional<DbRow> StudyOfMovedImages() const;
+  DbValue PlaceOfSeries() const;
   void FollowImages(DbRow study);
   std::vector<std::string> SubstituteSeriesUIDs(const std::optional<DbRow>& own_study) const;
   bool WasTakenFromOwnStudy(const DbRow& series) const;
@@ -142,34 +146,48 @@ void RowSearch::SettleStudy() {
 
 // Whoever lay in the scanner under another patient's name has got the exam since, and now the other
 // one is scanned under the same UID. What the device still sends of the first exam has begun before
-// that one's images.
+// that one's last series.
 bool RowSearch::IsNextExamOfFormerPatient(const DbRow& study) const {
-  const ImportOptions& options = arrival_.options;
-  const auto begun = TryDicomDAAndTMToDateTime(object_.StudyAttribute.StudyDate(),
-                                               object_.StudyAttribute.StudyTime());
-  if (options.is_copy || options.process_all || options.is_from_reader || !begun || *begun <= 0 ||
-      arrival_.BearsIDOf(study)) {
-    return false;
-  }
+  const auto begun = TimeBegun();
+  if (!IsNewFromDevice() || !begun || arrival_.BearsIDOf(study)) return false;
   const TPatientRegistrationInfo arrived = PatientRegistration(object_);
-  const int owner = static_cast<int>(study.AsInteger("INTERNALPATIENTID"));
-  const auto patient = FindPatient(connection_, owner);
-  if (!patient || HasNameOf(*patient, arrived) ||
-      FindKnownPatient(connection_, arrived).value_or(owner) == owner ||
+  const auto patient = FindPatient(connection_, study.AsInteger("INTERNALPATIENTID"));
+  const auto series = FindSeries(connection_, object_.SeriesAttribute.SeriesInstanceUID());
+  const bool goes_on =
+      series && series->AsInteger("INTERNALSTUDYID") == study.AsInteger("INTERNALSTUDYID");
+  if (goes_on || !patient || HasNameOf(*patient, arrived) ||
       AreLinkedPatients(connection_, {arrived.PatientID, arrived.IssuerOfPatientID},
                         {study.AsString("PATIENTID"), study.AsString("ISSUEROFPATIENTID")})) {
     return false;
   }
-  DbStatement last(
-      connection_,
-      "SELECT MAX(G.SERIESDATETIME) FROM GENERALSERIES G"
-      " WHERE G.INTERNALSTUDYID = :STUDY"
-      " AND COALESCE(G.FIRSTSTUDYINSTANCEUID, G.STUDYINSTANCEUID) = :UID"
-      " AND EXISTS(SELECT 1 FROM SERIESOBJECTS O"
-      " WHERE O.SERIESINSTANCEUID = G.SERIESINSTANCEUID AND SHOWS_EXAM(O.SOPCLASSUID))");
-  last.Open({{"STUDY", study.AsInteger("INTERNALSTUDYID")},
+  DbStatement next(connection_,
+                   "SELECT FIRST 1 1 FROM STUDYPATIENTHISTORY S JOIN PATIENTIDHISTORY P"
+                   " ON P.PATIENTID = S.PATIENTID AND P.ISSUEROFPATIENTID = S.ISSUEROFPATIENTID"
+                   " WHERE S.INTERNALSTUDYID = :STUDY AND S.PATIENTID = :ID"
+                   " AND P.INTERNALPATIENTID <> :OWNER AND P.ISBORROWED IS NULL"
+                   " AND :BEGUN > (SELECT MAX(G.SERIESDATETIME) FROM GENERALSERIES G"
+                   " WHERE G.INTERNALSTUDYID = S.INTERNALSTUDYID"
+                   " AND COALESCE(G.FIRSTSTUDYINSTANCEUID, G.STUDYINSTANCEUID) = :UID"
+                   " AND EXISTS(SELECT 1 FROM SERIESOBJECTS O"
+                   " WHERE O.SERIESINSTANCEUID = G.SERIESINSTANCEUID"
+                   " AND SHOWS_EXAM(O.SOPCLASSUID)))");
+  next.Open({{"STUDY", study.AsInteger("INTERNALSTUDYID")},
+             {"ID", ZRUpperCase(arrived.PatientID)},
+             {"OWNER", study.AsInteger("INTERNALPATIENTID")},
+             {"BEGUN", *begun},
              {"UID", object_.StudyAttribute.StudyInstanceUID()}});
-  return last.Fetch() && !last[0].IsNull() && *begun > last[0].AsDateTime();
+  return next.Fetch();
+}
+
+bool RowSearch::IsNewFromDevice() const {
+  const ImportOptions& options = arrival_.options;
+  return !options.is_copy && !options.process_all && !options.is_from_reader;
+}
+
+std::optional<TDateTime> RowSearch::TimeBegun() const {
+  const auto& study = object_.StudyAttribute;
+  const auto time = TryDicomDAAndTMToDateTime(study.StudyDate(), study.StudyTime());
+  return time && *time > 0 ? time : std::nullopt;
 }
 
 // What was scanned at once for several orders may have no number of its own, but name theirs. That
@@ -339,7 +357,9 @@ void RowSearch::FindParents() {
       found_.series->AsInteger("INTERNALSTUDYID") == found_.study->AsInteger("INTERNALSTUDYID")) {
     return;
   }
-  if (auto parted = StudyPartedFromOthers()) {
+  auto parted = StudyPartedFromOthers();
+  if (!parted) parted = StudyOfMovedImages();
+  if (parted) {
     found_.study = std::move(parted);
     found_.is_study_given = true;
     found_.conflict.reset();
@@ -480,10 +500,42 @@ std::optional<DbRow> RowSearch::StudyPartedFromOthers() const {
                {"UID", came_under_},
                {"OWNER", found_.study->AsInteger("INTERNALPATIENTID")},
                {"MERGED", found_.study->AsInteger("INTERNALSTUDYID")},
-               {"PLACE",
-                found_.series ? DbValue(found_.series->AsInteger("INTERNALSTUDYID")) : DbValue()}});
+               {"PLACE", PlaceOfSeries()}});
   if (!parted.Fetch() || parted[0].IsNull()) return std::nullopt;
   return FindStudy(connection_, parted[0].AsInteger());
+}
+
+// The study of the object's series, if that is stored.
+DbValue RowSearch::PlaceOfSeries() const {
+  return found_.series ? DbValue(found_.series->AsInteger("INTERNALSTUDYID")) : DbValue();
+}
+
+// Users move the series of an exam that was made under another patient's name. What the device only
+// now sends of it, such as a reconstruction, was made before the last of the images that were
+// moved, and before those of the other patient.
+std::optional<DbRow> RowSearch::StudyOfMovedImages() const {
+  const auto& instance = object_.SeriesObjectAttribute;
+  auto made = TryDicomDAAndTMToDateTime(instance.AcquisitionDate(), instance.AcquisitionTime());
+  if (!made || *made <= 0) made = TimeBegun();
+  if (!found_.study || !made || !IsNewFromDevice()) return std::nullopt;
+  DbStatement moved(connection_,
+                    "SELECT FIRST 1 G.INTERNALSTUDYID FROM GENERALSERIES G"
+                    " JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = G.INTERNALSTUDYID"
+                    " JOIN SERIESOBJECTS O ON O.SERIESINSTANCEUID = G.SERIESINSTANCEUID"
+                    " WHERE G.FIRSTSTUDYINSTANCEUID = :UID AND S.INTERNALPATIENTID <> :OWNER"
+                    " AND G.INTERNALSTUDYID = COALESCE(:PLACE, G.INTERNALSTUDYID)"
+                    " AND SHOWS_EXAM(O.SOPCLASSUID)"
+                    " AND COALESCE(O.ACQUISITIONDATETIME, G.SERIESDATETIME) >= :MADE"
+                    " AND NOT EXISTS(SELECT 1 FROM GENERALSERIES L"
+                    " JOIN SERIESOBJECTS I ON I.SERIESINSTANCEUID = L.SERIESINSTANCEUID"
+                    " WHERE L.STUDYINSTANCEUID = G.FIRSTSTUDYINSTANCEUID"
+                    " AND SHOWS_EXAM(I.SOPCLASSUID)"
+                    " AND COALESCE(I.ACQUISITIONDATETIME, L.SERIESDATETIME) <= :MADE)");
+  moved.Open({{"UID", found_.study->AsString("STUDYINSTANCEUID")},
+              {"OWNER", found_.study->AsInteger("INTERNALPATIENTID")},
+              {"PLACE", PlaceOfSeries()},
+              {"MADE", *made}});
+  return moved.Fetch() ? FindStudy(connection_, moved[0].AsInteger()) : std::nullopt;
 }
 
 // Else the object would bring back the former study after that was deleted. Its series may have
