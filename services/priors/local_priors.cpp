@@ -26,14 +26,16 @@ constexpr const char* kLinkedPatientsSql = R"(
 // Without a viewer, all that there are.
 TSQLSelect StudiesOf(const IntArray& patients, const TDicomQueryInfo& query,
                      const Ref<TDetailedUser>& viewer) {
-  // The people of a study may bring it several times.
+  // The people of a study may bring it several times. One without images, which is listed on the
+  // day of others, has no date of its own, and comes last: it shows nothing to compare.
   TSQLSelect search(
-      {"SELECT DISTINCT S.STUDYINSTANCEUID, S.STUDYDATETIME, S.INTERNALSTUDYID"
+      {"SELECT DISTINCT S.STUDYINSTANCEUID, (SELECT P.STUDYDATETIME FROM PATIENTSTUDY P"
+       " WHERE P.INTERNALSTUDYID = S.INTERNALSTUDYID) AS MADE, S.INTERNALSTUDYID"
        " FROM WORKLISTDISPLAY S"});
   search.AddCriteria({"S.INTERNALPATIENTID IN %s", InList(patients)});
   AddQueryCriteria(search, query);
   if (viewer) AddVisibleStudies(search, *viewer, "VISIBLE");
-  search.AddOrder({"S.STUDYDATETIME DESC, S.INTERNALSTUDYID"});
+  search.AddOrder({"2 DESC, 3"});
   return search;
 }
 

@@ -171,6 +171,16 @@ TEST_F(StudyMatchTest, ReadersGetTheRelevantPriorsThatTheyMaySee) {
               ElementsAre(Uid(1), Uid(4), Uid(2), Uid(3)))
       << "no group is for MR";
 
+  // Somebody has noted that another exam is done. It has no images.
+  AddStudy(
+      18, "P1",
+      {{"SCHEDULEDMODALITY", "CT"}, {"SCHEDULEDBODYPARTEXAMINED", "CHEST"}, {"STATUSORDER", 20}});
+  Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 120 WHERE INTERNALSTUDYID = 18");
+  TQueryModel all;
+  all.QueryTags = "PatientID";
+  EXPECT_THAT(admin.GetLocalRelevantPriors(Uid(1), admin.StoreQueryModel(all), 0),
+              ElementsAre(Uid(4), Uid(5), Uid(2), Uid(3), Uid(18)));
+
   for (const char* patient : {"P1", "P2"}) {
     Execute(
         "INSERT INTO LINKEDPATIENT (LINKID, INTERNALPATIENTID)"
