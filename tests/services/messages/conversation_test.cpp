@@ -830,6 +830,9 @@ TEST_F(ConversationTest, TheAddressBookOffersWhoCanBeReached) {
   direct.IsDirectAddressType = true;
   direct.MaxRecordToFetch = 1;
   EXPECT_THAT(ann.Messages().GetAddressList(direct), SizeIs(2)) << "of Bob and the patient";
+  Insert("DIRECTREGISTERED",
+         {{"DIRECTADDRESS", "bob@direct"}, {"INTERNALUSERID", bob.id}, {"DAACTIVE", "N"}});
+  EXPECT_THAT(ann.Messages().GetAddressList(direct), SizeIs(1)) << "Bob's is switched off";
 
   // Those whom she may not see take no place of those whom she may.
   Insert("PATIENTMODULE", {{"PATIENTID", "P2"},
