@@ -938,9 +938,13 @@ TEST_F(SendingTest, PriorsAreSentAgainOnceAPatientIsKnownToHaveOthers) {
   Execute(
       "EXECUTE PROCEDURE MERGEPATIENTS(2, (SELECT INTERNALPATIENTID FROM PATIENTMODULE"
       " WHERE PATIENTID = 'P1'), 'ADMIN')");
-  Execute(
-      "INSERT INTO LINKEDPATIENT (LINKID, INTERNALPATIENTID)"
-      " SELECT 1, INTERNALPATIENTID FROM PATIENTMODULE");
+  for (const int link : {1, 2}) {  // first to one who is just arriving
+    Execute(
+        "INSERT INTO LINKEDPATIENT (LINKID, INTERNALPATIENTID)"
+        " SELECT CAST(:LINK AS INTEGER), INTERNALPATIENTID FROM PATIENTMODULE",
+        {{"LINK", link}});
+    if (link == 1) AddStudy(3, "P3", {});
+  }
   Execute("UPDATE PATIENTMODULE SET PATIENTID = 'P4' WHERE PATIENTID = 'P1'");
   CoPatientStudySeriesRecordService records(admin_);
   for (const int study : {1, 2}) {
