@@ -53,7 +53,7 @@ struct QueuedObject {
   std::string uid;        // empty for one that has been deleted meanwhile
   std::string sender;     // has this version
   bool is_study = false;  // the study's own entry, since its status or physician is new
-  TDateTime revised = 0;  // when its file was written
+  TDateTime revised = 0;  // when a user last wrote it: devices' clocks may be ahead
   bool is_draft = false;  // or a dictation
 };
 
@@ -69,7 +69,8 @@ std::vector<QueuedObject> RoutedBefore(DbConnection& connection, const std::stri
   DbStatement query(
       connection,
       "SELECT O.SOPINSTANCEUID, IIF(SHOWS_EXAM(O.SOPCLASSUID),"
-      " UPPER(S.ORIGINALRECEIVEDAETITLE), ''), O.LASTREVISEDDATE FROM PATIENTSTUDY S"
+      " UPPER(S.ORIGINALRECEIVEDAETITLE), ''),"
+      " IIF(IS_OWN_OBJECT(O.INSTANCECREATORUID), O.LASTREVISEDDATE, NULL) FROM PATIENTSTUDY S"
       " JOIN GENERALSERIES G ON G.INTERNALSTUDYID = S.INTERNALSTUDYID"
       " JOIN SERIESOBJECTS O ON O.SERIESINSTANCEUID = G.SERIESINSTANCEUID"
       " WHERE S.STUDYINSTANCEUID = :STUDY AND O.FILEEXISTS = 'Y'"
@@ -83,7 +84,8 @@ std::vector<QueuedObject> RoutedBefore(DbConnection& connection, const std::stri
 }
 
 // Whether a station has got fewer objects than a study has, those that wait for it included, or one
-// is newer than what it has got: a letter that is amended makes up for new key images.
+// is newer than what it has got and doesn't wait: a letter that is amended makes up for new key
+// images.
 bool Lacks(DbConnection& connection, const std::string& study, const std::string& destination,
            const std::vector<QueuedObject>& objects) {
   DbStatement query(connection,
@@ -95,10 +97,15 @@ bool Lacks(DbConnection& connection, const std::string& study, const std::string
                     " WHERE T.STUDYINSTANCEUID = :STUDY AND L.SERVICENAME = :STATION)");
   query.Open({{"STUDY", study}, {"STATION", destination}});
   query.Fetch();
-  return query[0].AsInteger() < std::ssize(objects) ||
-         (!query[1].IsNull() && std::ranges::any_of(objects, [&](const QueuedObject& object) {
-           return object.revised > query[1].AsDateTime();
-         }));
+  if (query[0].AsInteger() < std::ssize(objects)) return true;
+  DbStatement waiting(connection,
+                      "SELECT 1 FROM TRANSMITLIST T JOIN SERVICELIST L ON L.SERVICEID = T.SERVICEID"
+                      " WHERE T.SOPINSTANCEUID = :OBJECT AND L.SERVICENAME = :STATION");
+  return !query[1].IsNull() && std::ranges::any_of(objects, [&](const QueuedObject& object) {
+    if (object.revised <= query[1].AsDateTime()) return false;
+    waiting.Open({{"OBJECT", object.uid}, {"STATION", destination}});
+    return !waiting.Fetch();
+  });
 }
 
 void SendOn(const ServiceConnection& station, DbConnection& connection, const std::string& study,

@@ -1240,14 +1240,31 @@ TEST_F(SendingTest, ARuleForAPhysicianSendsTheWholeStudyOnceItIsThatOnes) {
   EXPECT_EQ(assign("Grey", 1), 2);
   EXPECT_EQ(assign("Greyson", 1), 2) << "they are there already";
 
+  Execute("DELETE FROM TRANSMITLIST");
+  Insert("TRANSMITLOG", {{"STUDYINSTANCEUID", Uid(1)},
+                         {"SERVICENAME", "Clinic"},
+                         {"NUMOBJECTS", 2},
+                         {"TIMESTARTED", Now()}});
+  Execute("UPDATE SERIESOBJECTS SET LASTREVISEDDATE = DATEADD(1 HOUR TO LASTREVISEDDATE)");
+  EXPECT_EQ(assign("Grey", 1), 0) << "the device's clock is ahead";
+  Insert("SERIESOBJECTS", {{"SOPINSTANCEUID", "letter"},
+                           {"SERIESINSTANCEUID", "1.1"},
+                           {"INSTANCECREATORUID", "1.2.999.424242.1.6.4"},
+                           {"LASTREVISEDDATE", Now() + 1},
+                           {"FILEEXISTS", "Y"}});
+  Insert("ROUTINGOBJECTQUEUE", {{"SOPINSTANCEUID", "letter"}, {"STUDYINSTANCEUID", Uid(1)}});
+  EXPECT_EQ(sent(), 1);
+  EXPECT_EQ(assign("Greyson", 1), 1) << "it waits already";
+
   for (const int study : {2, 3}) AddStudy(study, "P1", {});
-  EXPECT_EQ(assign("Grey", 2), 2) << "an order";
+  Execute("DELETE FROM TRANSMITLIST");
+  EXPECT_EQ(assign("Grey", 2), 0) << "an order";
   Insert("GENERALSERIES", {{"SERIESINSTANCEUID", "3.1"}, {"STUDYINSTANCEUID", Uid(3)}});
   Insert("SERIESOBJECTS",
          {{"SOPINSTANCEUID", "3.1.1"}, {"SERIESINSTANCEUID", "3.1"}, {"FILEEXISTS", "Y"}});
   Execute("UPDATE GENERALSERIES SET STUDYINSTANCEUID = :STUDY WHERE SERIESINSTANCEUID = '3.1'",
           {{"STUDY", Uid(2)}});
-  EXPECT_EQ(sent(), 3) << "its images";
+  EXPECT_EQ(sent(), 1) << "its images";
 }
 
 TEST_F(SendingTest, DraftsAndDictationsGoToNoReferringPhysicianNorWithSignedExams) {
