@@ -120,7 +120,9 @@ TEST_F(ReportTest, IsWrittenChangedSignedAndRead) {
         .ScheduleSignReportTask(kStudy, changed, "House", 0, true, true, false);
   });
   EXPECT_EQ(Number("SELECT COUNT(*) FROM SIGNQUEUE"), 1);
-  Execute("UPDATE SIGNQUEUE SET USERNAME = 'House', SIGNERUSERID = NULL");
+  Execute(
+      "UPDATE SIGNQUEUE SET USERNAME = 'House', SIGNERUSERID = NULL,"
+      " TIMEADDED = DATEADD(60 DAY TO TIMEADDED)");  // the clock was ahead
   AtOnce(3, [&](int) { SignWaitingReports(ServerConnection()); });
   EXPECT_EQ(Number("SELECT COUNT(*) FROM SIGNQUEUE"), 0);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM SROBJECTS WHERE VERIFIED = 'Y' AND TITLE = 'FINAL'"), 1);
