@@ -12,17 +12,18 @@ namespace {
 struct DateColumns {
   SqlName local;
   SqlName utc;
+  bool has_index = false;  // of its own, in UTC
 };
 
 // In the order of TDateTimeType.
 constexpr DateColumns kDateColumns[] = {
     {"STUDYDATETIME", "STUDYDATETIMEUTC"},
-    {"STUDYDATETIMEREAD", "STUDYDATETIMEREADUTC"},
-    {"RECEIVEDTIMESTUDY", "RECEIVEDTIME"},
+    {"STUDYDATETIMEREAD", "STUDYDATETIMEREADUTC", true},
+    {"RECEIVEDTIMESTUDY", "RECEIVEDTIME", true},
     {"DATETIMEORDERED", "DATETIMEORDEREDUTC"},
     {"DATETIMEVERIFIED", "DATETIMEVERIFIEDUTC"},
     {"DATETIMETRANSCRIBED", "DATETIMETRANSCRIBEDUTC"},
-    {"DATETIMESIGNED", "DATETIMESIGNEDUTC"},
+    {"DATETIMESIGNED", "DATETIMESIGNEDUTC", true},
     {"DATETIMEADDENDUM", "DATETIMEADDENDUMUTC"},
     {"DATETIMELASTUPDATED", "DATETIMELASTUPDATEDUTC"},
 };
@@ -113,7 +114,7 @@ Sql DaysAtTheStudy(const TStudyQueryInfo& wanted, SqlName column) {
 }
 
 Sql DateRange(const TStudyQueryInfo& wanted) {
-  const auto [local, utc] = ColumnsOf(wanted);
+  const auto& [local, utc, _] = ColumnsOf(wanted);
   const Range in_utc{wanted.DateTimeUTCStart, wanted.DateTimeUTCEnd};
   if (wanted.TimeLevelPrecision) return in_utc.Moments(utc);
   switch (wanted.DateTimeZone) {
@@ -154,7 +155,7 @@ SqlName StudyDateColumn(const TStudyQueryInfo& wanted) {
 }
 
 Sql StudyDateCriteria(const TStudyQueryInfo& wanted) {
-  const SqlName local = ColumnsOf(wanted).local;
+  const auto& [local, utc, has_index] = ColumnsOf(wanted);
   const Range local_days{wanted.DateTimeStart, wanted.DateTimeEnd};
   const bool at_study = wanted.DateTimeZone == TDateTimeZone::dtzStudy;
 
@@ -162,7 +163,11 @@ Sql StudyDateCriteria(const TStudyQueryInfo& wanted) {
   const bool fixed = wanted.DateRangeValue == -1;
   if (fixed && at_study && (local_days.HasStart() || local_days.HasEnd())) {
     const Sql days = local_days.Days(local);
-    return local_days.HasStart() && local_days.HasEnd() ? days : OrWithoutDate(days, local);
+    if (!local_days.HasStart() || !local_days.HasEnd()) return OrWithoutDate(days, local);
+    if (!has_index) return days;
+    // No clock is a day away from UTC.
+    const Range nearby{local_days.start - 1, local_days.end + 1};
+    return {"%s AND %s", days, nearby.Days(utc)};
   }
 
   TSQLSubCriteria criteria;

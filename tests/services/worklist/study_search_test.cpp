@@ -315,6 +315,20 @@ TEST_F(StudySearchTest, TodayIsTheSameDayBeforeAndAfterAChangeOfTheClock) {
               testing::Contains(1));
 }
 
+// On the other side of the world it is read on the next day.
+TEST_F(StudySearchTest, TheDayOfReadingIsThatOfTheStudysClock) {
+  Execute(
+      "UPDATE WORKLISTDISPLAY SET STUDYDATETIMEREAD = '2024-06-02 00:30',"
+      " STUDYDATETIMEREADUTC = '2024-06-01 10:30' WHERE INTERNALSTUDYID = 1");
+  const auto read_on = [](const std::string& day) {
+    return Search(Request(R"({"DateRangeValue": -1, "DateTimeType": "dttRead",
+                              "DateTimeStart": ")" +
+                          day + R"(", "DateTimeEnd": ")" + day + "\"}"));
+  };
+  EXPECT_EQ(read_on("2024-06-02"), (Found{1}));
+  EXPECT_EQ(read_on("2024-06-01"), (Found{}));
+}
+
 TEST_F(StudySearchTest, FindsPhysiciansByTheNameThatTheyBearToday) {
   Execute("UPDATE USERLIST SET LASTNAME = 'Miller', FIRSTNAME = 'Ann' WHERE USERNAME = 'admin'");
   AddPlayer(3, 1, {{"LASTNAME", "Miller"}});
