@@ -131,11 +131,14 @@ class TRISImmunizationService : public TZRSecureRemoteADODataModule,
           immunization->InternalImmunizationID = 0;
       }
       ReplaceOfPatient(*this, SessionGUID(), kImmunizations, InternalPatientID, list);
-      // They are yet to be submitted, like new ones.
-      for (const TImmunizationInfo* immunization : changed) {
+      // What has changed is yet to be submitted. The form can't tell: it may have taken the same
+      // codes from its lists again, with more about them than an immunization has.
+      for (const TImmunizationInfo& immunization : WithProtection(ReadAll(
+               *this, kImmunizations, {"WHERE T.INTERNALPATIENTID = ?", InternalPatientID}))) {
+        if (IsAmong(stored, immunization)) continue;
         Execute(*this, {"UPDATE IMMUNIZATION SET SUBMITTIMESTAMP = NULL"
-                        " WHERE INTERNALIMMUNIZATIONID = ? AND INTERNALPATIENTID = ?",
-                        immunization->InternalImmunizationID, InternalPatientID});
+                        " WHERE INTERNALIMMUNIZATIONID = ?",
+                        immunization.InternalImmunizationID});
       }
       NotePatientChange(*this, InternalPatientID, CallerName(AUserName), SessionGUID());
     });

@@ -31,6 +31,7 @@ TEST_F(ImmunizationTest, WhatWasSubmittedStaysSo) {
   EXPECT_EQ(list[0].OrderedByID, 0);
   EXPECT_EQ(list[0].PublicityDate, 0);
   Execute("UPDATE VACCINES SET NOTE = 'given once' WHERE SHORTDESC = 'Tdap'");
+  list[0].RegistryStatusInfo->ID = 1;  // chosen again from its list
   ASSERT_EQ(service.PostPatientImmunizations(7, list, "", "").ErrorMessage, "");
   list = service.GetPatientImmunizationList(7);
   EXPECT_GT(list[0].SubmitTimeStamp, 0);
