@@ -871,6 +871,27 @@ BEGIN
          REPLACE(REPLACE(REPLACE(B, 'Ä', 'AE'), 'Ö', 'OE'), 'Ü', 'UE');
 END^
 
+-- Whether a name with this middle name means a colleague of the user: no middle name of the user has or had its
+-- initial. Devices write degrees as middle names, too.
+CREATE OR ALTER FUNCTION HAS_OTHER_MIDDLENAME (USERID INTEGER, MIDDLENAME VARCHAR(64))
+RETURNS BOOLEAN
+AS
+BEGIN
+  MIDDLENAME = COALESCE(TRIM(REPLACE(MIDDLENAME, '.', '')), '');
+  IF (MIDDLENAME = '' OR
+      EXISTS(SELECT 1 FROM (SELECT SUFFIX FROM USERSUFFIX UNION ALL SELECT SUFFIX FROM NAMESUFFIX
+                            UNION ALL SELECT PREFIX FROM NAMEPREFIX) T
+              WHERE UPPER(REPLACE(T.SUFFIX, '.', '')) = UPPER(:MIDDLENAME))) THEN
+    RETURN FALSE;
+  RETURN EXISTS(SELECT 1 FROM USERLIST WHERE USERID = :USERID AND MIDDLENAME > '')
+    AND NOT EXISTS(
+      SELECT 1 FROM (SELECT USERID, MIDDLENAME FROM USERLIST
+                     UNION ALL SELECT USERID, MIDDLENAME FROM FORMERPERSONNAMES) N
+       WHERE N.USERID = :USERID AND N.MIDDLENAME > ''
+         AND ((' ' || N.MIDDLENAME) COLLATE UNICODE_CI_AI CONTAINING ' ' || LEFT(:MIDDLENAME, 1) OR
+              (' ' || :MIDDLENAME) COLLATE UNICODE_CI_AI CONTAINING ' ' || LEFT(N.MIDDLENAME, 1)));
+END^
+
 -- Services and images name a study's people. A name that exactly one user bears is that user; of
 -- several namesakes it is the one whom the study had. Devices and open forms go on with a name that a user
 -- has given up, which counts until somebody else gets it.
@@ -937,6 +958,7 @@ BEGIN
     NEW.USERID = COALESCE(SAMEUSER, IIF(BEARERS = 1, BEARER, NULL),
                           IIF(NEW.LASTNAME = OLD.LASTNAME AND
                               NEW.FIRSTNAME IS NOT DISTINCT FROM OLD.FIRSTNAME, NEW.USERID, NULL));
+    IF (HAS_OTHER_MIDDLENAME(NEW.USERID, NEW.MIDDLENAME)) THEN NEW.USERID = NULL;
     NEW.GROUPID = (SELECT GROUPID FROM USERLIST WHERE USERID = NEW.USERID);
   END
   IF (NEW.USERID IS NOT NULL AND NEW.LASTNAME IS NULL AND NEW.FIRSTNAME IS NULL) THEN

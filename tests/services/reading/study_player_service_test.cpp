@@ -185,6 +185,30 @@ TEST_F(StudyPlayerServiceTest, NamesakesAreToldApart) {
   EXPECT_THAT(ListOf("son"), ElementsAre(2, 3));
 }
 
+TEST_F(StudyPlayerServiceTest, AnotherMiddleInitialMeansAColleagueWhoIsNoUser) {
+  AddReader("sue", "Smith");
+  Execute("UPDATE USERLIST SET MIDDLENAME = 'Élise Maria' WHERE USERNAME = 'sue'");
+  for (const auto& [middle_name, is_sue] : {std::pair("B.", false),
+                                            {"Bea", false},
+                                            {"E.", true},
+                                            {"MARIA", true},
+                                            {"M.D.", true},
+                                            {"", true},
+                                            {"B", false}}) {
+    TStudyPlayer player = Reader("Smith");
+    player.MiddleName = middle_name;
+    players_.AssignStudiesToPlayer(player, {Uid(1)}, "", "");
+    EXPECT_EQ(ListOf("sue").size(), is_sue) << middle_name;
+  }
+  EXPECT_EQ(players_.GetStudyPlayersForStudyWithUID(Uid(1))[0].MiddleName, "B");
+  Execute("UPDATE USERLIST SET MIDDLENAME = 'Bea' WHERE USERNAME = 'sue'");
+  Execute("UPDATE USERLIST SET MIDDLENAME = 'Carol' WHERE USERNAME = 'sue'");
+  Execute(  // as from a device that goes on with a former name
+      "INSERT INTO STUDYPLAYERLIST (INTERNALSTUDYID, PLAYERTYPE, LASTNAME, MIDDLENAME)"
+      " VALUES (2, 0, 'SMITH', 'B')");
+  EXPECT_THAT(ListOf("sue"), ElementsAre(2));
+}
+
 TEST_F(StudyPlayerServiceTest, PeopleWhoStayAreLeftToDevices) {
   Execute(
       "INSERT INTO STUDYPLAYERLIST (INTERNALSTUDYID, PLAYERTYPE, LASTNAME) VALUES (1, 1, 'Jones')");
