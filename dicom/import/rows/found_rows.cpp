@@ -515,9 +515,9 @@ DbValue RowSearch::PlaceOfSeries() const {
 // moved, and before those of the other patient.
 std::optional<DbRow> RowSearch::StudyOfMovedImages() const {
   const auto& instance = object_.SeriesObjectAttribute;
-  auto made = TryDicomDAAndTMToDateTime(instance.AcquisitionDate(), instance.AcquisitionTime());
-  if (!made || *made <= 0) made = TimeBegun();
-  if (!found_.study || !made || !IsNewFromDevice()) return std::nullopt;
+  const auto made =
+      TryDicomDAAndTMToDateTime(instance.AcquisitionDate(), instance.AcquisitionTime());
+  if (!found_.study || !made || *made <= 0 || !IsNewFromDevice()) return std::nullopt;
   DbStatement moved(connection_,
                     "SELECT FIRST 1 G.INTERNALSTUDYID FROM GENERALSERIES G"
                     " JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = G.INTERNALSTUDYID"
@@ -692,18 +692,28 @@ PatientIdentity RowSearch::StoredPatient() const {
 }
 
 // Where the object doesn't say who issued the ID, the exam that was planned for it tells. Its
-// patient may have been merged into another one since.
+// patient may have been merged into another one since. Where the station has made the ID and a
+// second device takes part in the exam, the name has to agree, too.
 std::optional<int> RowSearch::PatientOfPlannedExam() const {
   const PatientIdentity own = arrival_.Patient();
+  const TPatientRegistrationInfo arrived = PatientRegistration(object_);
   DbStatement exam(connection_,
                    "SELECT MIN(S.INTERNALPATIENTID), MAX(S.INTERNALPATIENTID) FROM PATIENTSTUDY S"
                    " JOIN PATIENTIDHISTORY H ON H.INTERNALPATIENTID = S.INTERNALPATIENTID"
                    " WHERE UPPER(S.ACCESSIONNUMBER) = :NUMBER AND H.PATIENTID = :PATIENTID"
                    " AND H.ISSUEROFPATIENTID = COALESCE(:ISSUER, H.ISSUEROFPATIENTID)"
-                   " AND H.ISBORROWED IS NULL AND NOT HAS_IMAGES(S.INTERNALSTUDYID)");
+                   " AND H.ISBORROWED IS NULL AND (NOT HAS_IMAGES(S.INTERNALSTUDYID) OR"
+                   " (H.ISSUEROFPATIENTID STARTING WITH :MADE"
+                   " AND IS_SPELLED_ALIKE(COALESCE(H.FAMILYNAME, ''), :LASTNAME)"
+                   " AND IS_SPELLED_ALIKE(COALESCE(H.GIVENNAME, ''), :FIRSTNAME)"
+                   " AND (H.BIRTHDATE IS NULL OR H.BIRTHDATE = COALESCE(:BORN, H.BIRTHDATE))))");
   exam.Open({{"NUMBER", TrimAndTruncate(object_.StudyAttribute.AccessionNumber(), 16)},
              {"PATIENTID", own.PatientID},
-             {"ISSUER", arrival_.names_issuer ? DbValue(own.IssuerOfPatientID) : DbValue()}});
+             {"ISSUER", arrival_.names_issuer ? DbValue(own.IssuerOfPatientID) : DbValue()},
+             {"MADE", std::string(kMadeIssuer)},
+             {"LASTNAME", arrived.LastName},
+             {"FIRSTNAME", arrived.FirstName},
+             {"BORN", arrived.BirthDate > 0 ? DbValue(arrived.BirthDate) : DbValue()}});
   if (!exam.Fetch() || exam[0].IsNull() || exam[0].AsInteger() != exam[1].AsInteger()) return {};
   return static_cast<int>(exam[0].AsInteger());
 }

@@ -1512,6 +1512,8 @@ TEST_F(PatientMergeTest, EachOfTwoPatientsWhomTheScannerMistookGetsTheirOwnImage
     object->StudyAttribute.AccessionNumber = image.StudyInstanceUID;
     object->StudyAttribute.StudyTime = time;
     object->SeriesAttribute.SeriesTime = time;
+    object->SeriesObjectAttribute.AcquisitionDate = object->StudyAttribute.StudyDate();
+    object->SeriesObjectAttribute.AcquisitionTime = time;
     object->SeriesAttribute.SeriesDate = object->StudyAttribute.StudyDate();
     Store(*object);
   };
