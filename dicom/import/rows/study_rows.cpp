@@ -498,7 +498,7 @@ void StudyStep::ProcessStatus(Precedence precedence) {
   if (status.ExpectedStatusOrder != before.ExpectedStatusOrder) {
     result_.new_status = status.ExpectedStatusOrder;
   }
-  arrival_.rules.ProcessStatusAttribute(status.StatusOrder.value_or(0), object_status, object_);
+  arrival_.rules.ProcessStatusAttribute(before.StatusOrder.value_or(0), object_status, object_);
 
   if (precedence.object_wins) {
     const bool is_forward = status.StatusOrder.value_or(0) < object_status;

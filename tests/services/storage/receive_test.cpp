@@ -1188,13 +1188,20 @@ TEST_F(ReceiveTest, AStationThatSendsAHeaderSaysWhereItsFileShallLie) {
   }
   EXPECT_EQ(place(number, "letters/1.PDF"), "\\letters\\1.PDF") << "another file on Linux";
 
-  Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 200");
-  Execute("UPDATE RECEIVESERVICE SET OVERWRITESTATUS = 'N'");
   auto& protects_signed = Configuration().System().DisableImportLockModificationStatus;
   protects_signed.SetValue(true);
+  for (const char* const overwrites : {"N", "Y"}) {
+    Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 200");
+    Execute("UPDATE RECEIVESERVICE SET OVERWRITESTATUS = :FLAG", {{"FLAG", overwrites}});
+    place(4, "");
+    EXPECT_EQ(result.StoreStatus, TStoreStatus::ssErrorProcessAttribute) << overwrites;
+  }
+  // An exam isn't protected yet while an image comes that makes it signed.
+  Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 120");
+  Execute("UPDATE RECEIVESERVICE SET STATUSORDER = 200");
   place(4, "");
+  EXPECT_EQ(result.StoreStatus, kStored);
   protects_signed.SetValue(false);
-  EXPECT_EQ(result.StoreStatus, TStoreStatus::ssErrorProcessAttribute);
 }
 
 // Whatever a script does, no image is lost.
