@@ -95,9 +95,9 @@ class TRISImmunizationService : public TZRSecureRemoteADODataModule,
                                 public IRISImmunizationService {
  public:
   TImmunizationInfoList GetPatientImmunizationList(int InternalPatientID) override {
-    const TImmunizationInfoList list =
-        WithProtection(ReadOfPatient(*this, kImmunizations, SessionUserID(), InternalPatientID,
-                                     {"ORDER BY V.SHORTDESC, T.IMMUNIZATIONDATE"}));
+    const TImmunizationInfoList list = WithProtection(
+        ReadOfPatient(*this, kImmunizations, SessionUserID(), InternalPatientID,
+                      {"ORDER BY V.SHORTDESC COLLATE UNICODE_CI_AI, T.IMMUNIZATIONDATE"}));
     NoteList(SessionGUID(), kImmunizations, InternalPatientID, list);
     return list;
   }
@@ -160,7 +160,8 @@ class TRISImmunizationService : public TZRSecureRemoteADODataModule,
   }
 
   TVaccineInfoList GetVaccineList() override {
-    return Rows<TVaccineInfoList>(*this, "SELECT * FROM VACCINES ORDER BY SHORTDESC");
+    return Rows<TVaccineInfoList>(
+        *this, "SELECT * FROM VACCINES ORDER BY SHORTDESC COLLATE UNICODE_CI_AI");
   }
   TVaccineManufacturerInfoList GetVaccineManufacturerList() override {
     return Rows<TVaccineManufacturerInfoList>(

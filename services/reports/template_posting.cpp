@@ -350,7 +350,9 @@ TTemplateInfoList ListTemplates(DbClient& db, const Sql& condition) {
   TTemplateInfoList list;
   list.MakePresent();
   RowReader reader = kTemplates.Reader();
-  for (OpenQuery row(db, kTemplates.Select({"WHERE %s ORDER BY T.TEMPLATENAME", condition}));
+  for (OpenQuery row(db,
+                     kTemplates.Select(
+                         {"WHERE %s ORDER BY T.TEMPLATENAME COLLATE UNICODE_CI_AI", condition}));
        row.Fetch();) {
     TTemplateInfo& info = list.Add();
     reader.Read(row, info);

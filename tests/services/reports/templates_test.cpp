@@ -261,6 +261,21 @@ TEST_F(TemplateTest, IsOfferedWhileTheExamHasOneOfItsStatuses) {
   EXPECT_THAT(offered(200), ElementsAre("Addendum", "Any"));
 }
 
+TEST_F(TemplateTest, StandsInItsListWhereAReaderLooksForIt) {
+  Post(admin_, {Template("zoster", "a.rtf"), Template("Ärztebrief", "b.rtf"),
+                Template("knee", "c.rtf"), Template("Lung", "d.rtf")});
+  CoTemplateManagerService templates(admin_);
+  const auto names = [](const auto& list) {
+    std::string names;
+    for (const auto& each : list) names += each.TemplateName + " ";
+    return names;
+  };
+  EXPECT_EQ(names(templates.GetPublicTemplates({}, {}, {}, true, true)),
+            "Ärztebrief knee Lung zoster ");
+  EXPECT_EQ(names(templates.GetTemplatesForStudy(kStudy, 0, true, true)),
+            "Ärztebrief knee Lung zoster ");
+}
+
 TEST_F(TemplateTest, ACodeOfTwoSystemsDoesntMultiplyWhenItIsSavedAgain) {
   for (const int id : {501, 502}) {
     Insert("PROCCODES", {{"PROCCODEID", id},
