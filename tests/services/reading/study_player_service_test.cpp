@@ -243,6 +243,18 @@ TEST_F(StudyPlayerServiceTest, AStudyThatADeviceTellsOfComesFromTheOnlyPracticeO
   }
   EXPECT_EQ(Number("SELECT SUM(INTERNALFACILITYID) FROM STUDYPLAYERLIST"), 8 + 8);
   EXPECT_EQ(Number("SELECT REFERRINGFACILITY FROM WORKLISTDISPLAY WHERE INTERNALSTUDYID = 2"), 8);
+
+  const int karev = AddReader("karev", "Karev");
+  Insert("USERTOFACILITYMAP", {{"INTERNALUSERID", karev}, {"INTERNALFACILITYID", 9}});
+  for (const auto& [name, facility] : {std::pair("KAREV", 9), {"HOUSE", 0}, {"GREY", 0}}) {
+    Execute(
+        "UPDATE STUDYPLAYERLIST SET LASTNAME = :NAME WHERE INTERNALSTUDYID = 2 AND PLAYERTYPE = 1",
+        {{"NAME", name}});
+    EXPECT_EQ(Number("SELECT COALESCE(INTERNALFACILITYID, 0) FROM STUDYPLAYERLIST"
+                     " WHERE INTERNALSTUDYID = 2 AND PLAYERTYPE = 1"),
+              facility)
+        << name << " it was, says the device now; Grey works at two";
+  }
 }
 
 TEST_F(StudyPlayerServiceTest, ListsShowReadersByTheirPresentName) {
