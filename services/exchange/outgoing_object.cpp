@@ -15,6 +15,7 @@
 #include "dicom/identity.h"
 #include "dicom/import/object_update.h"
 #include "dicom/script/executor.h"
+#include "foundation/config/compression_settings.h"
 #include "foundation/config/config_main.h"
 #include "foundation/config/dicom_settings.h"
 #include "foundation/config/system_settings.h"
@@ -264,7 +265,11 @@ std::optional<Binary> Make(DbClient& db, const std::string& uid, const Original&
     object->DicomInfo().SetTagStr(kInstanceAvailability, "ONLINE");
   }
   if (asks_sender) instance.InstanceCreationDate = "";
-  return object->ToBytes();
+  const TConfigCompression& compression = Configuration().Compression();
+  return object->ConvertToStream({.TransferSyntaxUID = object->StoreTransferSyntax,  // the script's
+                                  .JPEGQuality = compression.JPEGQuality.GetValue(),
+                                  .JP2CompRatio = compression.JP2CompRatio.GetValue()},
+                                 /*recompress=*/false);
 }
 
 }  // namespace

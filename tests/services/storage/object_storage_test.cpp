@@ -219,6 +219,25 @@ TEST_F(ObjectStorageTest, CorrectionsDontTellWhomAScriptHides) {
   }
 }
 
+TEST_F(ObjectStorageTest, ImagesAreSentInTheTransferSyntaxThatTheScriptAsksFor) {
+  Store(*ct_.Make());
+  const auto sent = [&](const std::string& syntax) {
+    Binary bytes;
+    EXPECT_TRUE(CoReplicationService(ServerConnection())
+                    .GetReplicationObject(
+                        ct_.SOPInstanceUID(), false,
+                        "begin MyDicomObject.SetStoreTransferSyntax('" + syntax + "') end.",
+                        bytes));
+    return ReadDicomObject(std::span(bytes))->TransferSyntaxUID();
+  };
+  const std::string stored = sent("");
+  for (const std::string syntax : {"1.2.840.10008.1.2.1", "1.2.840.10008.1.2.4.91"}) {
+    EXPECT_NE(stored, syntax);
+    EXPECT_EQ(sent(syntax), syntax);
+  }
+  EXPECT_EQ(sent("JPEG"), stored);
+}
+
 // Which choose them by what they are or where they come from. No correction tells that.
 TEST_F(ObjectStorageTest, CorrectionsPassTheScriptsThatTheirImagesPass) {
   AddReplica("OTHER");
