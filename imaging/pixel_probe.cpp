@@ -4,6 +4,8 @@
 #include <array>
 #include <charconv>
 
+#include <boost/algorithm/string/predicate.hpp>
+
 #include "foundation/numbers.h"
 #include "imaging/modality_map.h"
 #include "imaging/suv.h"
@@ -176,8 +178,11 @@ std::string PixelValueToStr(const ImageFrame& frame, const TZRCachedImageAttrInf
   const std::int32_t stored = StoredValue(frame, point);
   const std::string& real_unit = facts.RealWorldValueMeasurementUnitCode;
   const bool is_dose = real_unit == "Gy";  // whose values mean nothing themselves
+  // Some scanners map the activity, which isn't the uptake that the user asks for.
+  const bool lacks_uptake = facts.Units == "BQML" && suv_type != TSUVType::suvtNone &&
+                            boost::istarts_with(real_unit, "Bq");
   if ((prefers_real_world_values || is_dose) && HasRealWorldValue(facts, stored) &&
-      !(is_pet && real_unit.empty())) {
+      !(is_pet && (real_unit.empty() || lacks_uptake))) {
     return FiveDigits(stored * facts.RealWorldValueSlope + facts.RealWorldValueIntercept) +
            RealWorldUnit(real_unit);
   }

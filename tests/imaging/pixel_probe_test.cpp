@@ -84,6 +84,16 @@ TEST(PixelProbe, TellsTheUptakeWhereTheDataAllowIt) {
   EXPECT_EQ(Probe(pet, facts, 0, TSUVType::suvtBsa), "SUVbw: 5.00 g/mL") << "the height is unknown";
   facts.PatientsHeight = 170;
   EXPECT_EQ(Probe(pet, facts, 0, TSUVType::suvtBsa), "SUVbsa: 1.29 cm²/mL");
+
+  TZRCachedImageAttrInfo mapped = facts;
+  mapped.RealWorldValueMappingSeqPresent = mapped.IsValidRealWorldValueInterceptSlope = true;
+  mapped.RealWorldValueSlope = 2;
+  mapped.RealWorldValueMeasurementUnitCode = "Bq/ml";
+  EXPECT_EQ(Probe(pet, mapped), "10000 Bq/ml");
+  EXPECT_EQ(Probe(pet, mapped, 0, TSUVType::suvtBw), "SUVbw: 5.00 g/mL");
+  mapped.RealWorldValueMeasurementUnitCode = "g/ml{SUVbw}";
+  EXPECT_EQ(Probe(pet, mapped, 0, TSUVType::suvtBw), "10000 g/ml{SUVbw}") << "an uptake itself";
+
   facts.SeriesDateTimeOverwritten = true;
   EXPECT_EQ(Probe(pet, facts, 0, TSUVType::suvtBw), "5000.00 Bq/mL");
   facts.SeriesDateTimeOverwritten = false;
