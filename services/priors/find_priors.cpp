@@ -129,6 +129,12 @@ void PriorSource::Find() {
   for (const std::string& uid : GetLocalRelevantPriors(db_, reference_.StudyUID, model_id_, 0)) {
     if (std::ranges::count(found_studies_, uid) == 0) found_studies_.push_back(uid);
   }
+  if (found_studies_.empty()) return;
+  // A rule may send the latest ones only.
+  found_studies_ =
+      Column<StringArray>(db_, {"SELECT STUDYINSTANCEUID FROM PATIENTSTUDY"
+                                " WHERE STUDYINSTANCEUID IN %s ORDER BY STUDYDATETIME DESC",
+                                InList(found_studies_)});
 }
 
 StringArray PriorSource::FindHere(const TDicomQueryInfo& query) const {

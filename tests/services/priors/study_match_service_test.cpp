@@ -368,7 +368,11 @@ TEST_F(StudyMatchTest, PriorsOfALinkedRegistrationGoOutAsReadersHereSeeThem) {
       "INSERT INTO LINKEDPATIENT (LINKID, INTERNALPATIENTID)"
       " SELECT 1, INTERNALPATIENTID FROM PATIENTMODULE WHERE PATIENTID <> 'P2'");
   station.ProcessRelevantPriors(Uid(1), "R");
-  EXPECT_THAT(Sender::sent, ElementsAre("PACS 1.2.2 2", "PACS 1.2.3 2", "PACS 1.2.7 2"));
+  EXPECT_THAT(Sender::sent, ElementsAre("PACS 1.2.7 2", "PACS 1.2.2 2", "PACS 1.2.3 2"));
+  Sender::sent.clear();
+  Execute("UPDATE ROUTINGSOURCESMAP SET PRIORSCAP = 1");
+  station.ProcessRelevantPriors(Uid(1), "R");
+  EXPECT_THAT(Sender::sent, ElementsAre("PACS 1.2.7 2")) << "the latest one";
 }
 
 TEST_F(StudyMatchTest, ANumberThatPracticesShareBringsNoStrangersExams) {
