@@ -261,6 +261,32 @@ TEST_F(TemplateTest, IsOfferedWhileTheExamHasOneOfItsStatuses) {
   EXPECT_THAT(offered(200), ElementsAre("Addendum", "Any"));
 }
 
+TEST_F(TemplateTest, ForABodyPartIsAtHandWhereNothingTellsThePart) {
+  std::vector<TTemplateInfo> list = {Template("General", "a.rtf")};
+  for (const std::string part : {"CHEST", "HEAD"}) {
+    list.push_back(Template(part, part + ".rtf"));
+    list.back().IsDefault = true;
+    list.back().BodyParts.Add().InternalCodeID =
+        Number("SELECT BODYPARTID FROM BODYPARTS WHERE BODYPARTNAME = '" + part + "'");
+  }
+  ASSERT_THAT(Post(admin_, list).saved, SizeIs(3));
+  const auto offered = [&](const std::string& change) {
+    Execute(change);
+    std::vector<std::string> names;
+    for (const TTemplateSummaryInfo& each :
+         CoTemplateManagerService(admin_).GetTemplatesForStudy(kStudy, 0, true, true)) {
+      names.push_back(each.TemplateName);
+    }
+    return names;
+  };
+  EXPECT_THAT(offered("UPDATE GENERALSERIES SET BODYPARTEXAMINED = NULL"),
+              ElementsAre("General", "CHEST", "HEAD"));
+  EXPECT_THAT(offered("UPDATE GENERALSERIES SET BODYPARTEXAMINED = 'Head'"),
+              ElementsAre("HEAD", "General"));
+  EXPECT_THAT(offered("UPDATE PATIENTSTUDY SET SCHEDULEDBODYPARTEXAMINED = 'CHEST'"),
+              ElementsAre("CHEST", "General"));
+}
+
 TEST_F(TemplateTest, StandsInItsListWhereAReaderLooksForIt) {
   Post(admin_, {Template("zoster", "a.rtf"), Template("Ärztebrief", "b.rtf"),
                 Template("knee", "c.rtf"), Template("Lung", "d.rtf")});
