@@ -239,7 +239,8 @@ class TRISStudyInfoService : public TZRSecureRemoteADODataModule, public IRISStu
     AStudyFormValidateContent = GetStudyFormValidateContent(
         AStudyFormName, AInsuredCoverageFormName, AInsuredCoverageFormValidateContent);
     for (const TPatientVisitInfo& visit : GetPatientVisitList(InternalPatientID)) {
-      if (DayNumber(visit.VisitDateTime) == DayNumber(VisitDate)) return visit;
+      // Orders without a date are for different days, as it turns out later.
+      if (VisitDate > 0 && DayNumber(visit.VisitDateTime) == DayNumber(VisitDate)) return visit;
     }
     TPatientVisitInfo none;
     none.InternalVisitID = -1;

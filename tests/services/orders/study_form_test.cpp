@@ -569,6 +569,12 @@ TEST_F(StudyFormTest, AVisitIsAddedOnceAndGetsItsDateWithTheExam) {
   study.StatusOrder = 20;
   study.PatientVisitInfo = forms_.CreateNewPatientVisit();
   ASSERT_EQ(Post(forms_, study, {.new_visit = true}).ErrorMessage, "");
+  const auto visit_on = [&](TDateTime day) {  // as the form of another exam asks for it
+    std::string texts[2];
+    return forms_.GetPatientVisitAndStudyFormValidateContent(7, day, "", texts[0], "", texts[1])
+        .InternalVisitID;
+  };
+  EXPECT_EQ(visit_on(0), -1) << "nobody knows yet whether they are made on one day";
   study.StudyDateTime = std::floor(Now()) + 0.5;
   for (int i = 0; i < 2; ++i) {  // the first answer got lost
     Study form = study;
@@ -577,6 +583,7 @@ TEST_F(StudyFormTest, AVisitIsAddedOnceAndGetsItsDateWithTheExam) {
   const auto visits = forms_.GetPatientVisitList(7);
   ASSERT_EQ(visits.size(), 1);
   EXPECT_EQ(visits[0].VisitDateTime, study.StudyDateTime);
+  EXPECT_EQ(visit_on(std::floor(Now())), visits[0].InternalVisitID);
 }
 
 // Otherwise the next exam that is planned for the former day would join it.
