@@ -144,6 +144,11 @@ TEST_F(AdministratorDayTest, AStationThatIsSentToAgainKeepsTheSettingsForIt) {
   std::string script;
   CoStationSetupService(admin).GetStationSendScript(archive.ServiceID, script);
   EXPECT_EQ(script, "begin end.");
+
+  TStationServiceInfo copy = Stations(admin)[0];
+  copy.ServiceID = -1;
+  copy.GeneralServiceName = "Copy";
+  EXPECT_EQ(PostStations({copy}).saved[0].SendServiceCustomScript, "") << "it has none";
 }
 
 TEST_F(AdministratorDayTest, AStationThatMayNoLongerBeQueriedIsAskedForNoMoreExams) {
