@@ -207,6 +207,16 @@ TEST_F(StudyPlayerServiceTest, AnotherMiddleInitialMeansAColleagueWhoIsNoUser) {
       "INSERT INTO STUDYPLAYERLIST (INTERNALSTUDYID, PLAYERTYPE, LASTNAME, MIDDLENAME)"
       " VALUES (2, 0, 'SMITH', 'B')");
   EXPECT_THAT(ListOf("sue"), ElementsAre(2));
+
+  Execute("UPDATE USERLIST SET FIRSTNAME = 'Susan' WHERE USERNAME = 'sue'");
+  for (const char* const values : {"(1, 1, 'SMITH', 'SUSAN X')", "(3, 0, 'SMITH', 'SUSAN C.')"}) {
+    Execute(
+        "UPDATE OR INSERT INTO STUDYPLAYERLIST (INTERNALSTUDYID, PLAYERTYPE, LASTNAME, FIRSTNAME)"
+        " VALUES " +
+        std::string(values));
+  }
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYPLAYERLIST WHERE FIRSTNAME > '' AND USERID > 0"), 1);
+  EXPECT_THAT(ListOf("sue"), ElementsAre(2, 3));
 }
 
 TEST_F(StudyPlayerServiceTest, PeopleWhoStayAreLeftToDevices) {
