@@ -138,6 +138,11 @@ class TAmendmentRequestService : public TZRSecureRemoteADODataModule,
         for (TAmendmentRequestInfoList* const list : {&requests, &shown}) {
           for (TAmendmentRequestInfo& request : *list) request.StudyAmendmentCompleted = true;
         }
+        // Those that were reviewed while a new one was saved have stayed open.
+        Execute(*this, {"UPDATE AMENDMENTREQUEST SET STUDYAMENDMENTCOMPLETED = 'Y'"
+                        " WHERE INTERNALSTUDYID IN %s AND STATUS <> ?"
+                        " AND STUDYAMENDMENTCOMPLETED = 'N'",
+                        InList(group), kNew});
       }
       for (std::size_t i = 0; i < requests.size(); ++i) {
         Save(requests[i], study, group);

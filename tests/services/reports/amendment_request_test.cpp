@@ -146,6 +146,29 @@ TEST_F(AmendmentRequestTest, AReviewStaysBesideAnOlderForm) {
   EXPECT_EQ(Number("SELECT STATUSORDER FROM PATIENTSTUDY"), 180);
 }
 
+// Otherwise nobody could amend the report any more without yet another request.
+TEST_F(AmendmentRequestTest, ARefusalThatWasSavedWithANewRequestIsClosedWithThat) {
+  AddPatient("P1");
+  AddStudy(1, "P1", {{"STATUSORDER", 200}});
+  CoAmendmentRequestService service(LogIn(TestDatabase::kAdministrator));
+  TAmendmentRequestInfoList requests;
+  for (const int status : {20, 10}) {
+    requests.Add().RequestId = -1;
+    requests[requests.size() - 1].Status = status;
+  }
+  service.PostAmendmentRequestList(Uid(1), "", "", requests, true, requests);
+  const auto is_free = [&] {
+    TZRAmendmentRequestStudyInfo study;
+    service.GetReportAmendmentRequestList(Uid(1), "1.5", study);
+    return study.AmendmentWithoutRequestEnabled;
+  };
+  EXPECT_FALSE(is_free());
+  TAmendmentRequestInfoList second;
+  second.Add(requests[1]).Status = 20;
+  service.PostAmendmentRequestList(Uid(1), "", "", second, true, second);
+  EXPECT_TRUE(is_free());
+}
+
 // Requests are numbered, and numbers can be guessed.
 TEST_F(AmendmentRequestTest, ARequestStaysWithItsStudy) {
   for (const int number : {1, 2}) {
