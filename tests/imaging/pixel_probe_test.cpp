@@ -106,6 +106,10 @@ TEST(PixelProbe, TellsTheUptakeWhereTheDataAllowIt) {
   EXPECT_EQ(Probe(pet, facts), "10000.00 Bq/mL");
   facts.SUVScaleFactor = 0.001;
   EXPECT_EQ(Probe(pet, facts), "5.00 g/mL");
+  mapped.Units = "CNTS";
+  mapped.SUVScaleFactor = 0.001;
+  mapped.RealWorldValueMeasurementUnitCode = "Bq/ml";
+  EXPECT_EQ(Probe(pet, mapped, 0, TSUVType::suvtBw), "5.00 g/mL");
 }
 
 TEST(PixelProbe, TellsADoseInGray) {
