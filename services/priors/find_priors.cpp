@@ -117,12 +117,12 @@ void PriorSource::Find() {
   relevant_.emplace(db_, model_id_, reference_.StudyUID);
   if (!relevant_->Model()) return;
   TDicomQueryInfo query = ComposeDicomQuery(relevant_->Model()->QueryTags, reference_.Info);
-  if (IsEmpty(query)) return;
-  // Models for priors that are here already don't name the patient.
+  // Models for priors that are here already don't name the patient. Some leave all to their groups.
   if (query.PatientID.empty() && query.PatientName.empty()) {
     query.PatientID = reference_.Info.PatientID;
     query.PIDIssuer = reference_.Info.PIDIssuer;
   }
+  if (IsEmpty(query)) return;
   found_studies_ = IsThisStation() ? FindHere(query) : FindInArchive(query);
   if (!IsThisStation()) return;
   // Readers here are also shown what the patient has under another registration.

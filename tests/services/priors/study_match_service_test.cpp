@@ -356,6 +356,11 @@ TEST_F(StudyMatchTest, PriorsGoOutByTheRuleAndWaitWhileNobodyTakesThem) {
   station.ProcessStudyMatchJobs();
   EXPECT_THAT(Sender::sent, ElementsAre("PACS 1.2.2 2", "PACS 1.2.3 2"));
   EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYMATCHJOBS"), 0);
+
+  Sender::sent.clear();
+  Execute("UPDATE QUERYMODELDEFS SET QUERYTAGS = ''");  // what is relevant is up to its groups
+  station.ProcessRelevantPriors(Uid(1), "R");
+  EXPECT_THAT(Sender::sent, ElementsAre("PACS 1.2.2 2", "PACS 1.2.3 2"));
 }
 
 TEST_F(StudyMatchTest, PriorsOfALinkedRegistrationGoOutAsReadersHereSeeThem) {
