@@ -872,16 +872,19 @@ BEGIN
 END^
 
 -- Whether a name with this middle name means a colleague of the user: no middle name of the user has or had its
--- initial. Devices write degrees as middle names, too.
+-- initial. Devices write titles and degrees as middle names, too: "Dr. med.", "MD PhD" or "PA-C".
 CREATE OR ALTER FUNCTION HAS_OTHER_MIDDLENAME (USERID INTEGER, MIDDLENAME VARCHAR(64))
 RETURNS BOOLEAN
 AS
+  DECLARE FIRSTWORD VARCHAR(64);
 BEGIN
-  MIDDLENAME = COALESCE(TRIM(REPLACE(MIDDLENAME, '.', '')), '');
-  IF (MIDDLENAME = '' OR
+  MIDDLENAME = COALESCE(TRIM(REPLACE(REPLACE(REPLACE(MIDDLENAME, '.', ''), ',', ' '), '-', ' ')), '');
+  FIRSTWORD = LEFT(MIDDLENAME, POSITION(' ', MIDDLENAME || ' ') - 1);
+  IF (MIDDLENAME = '' OR FIRSTWORD SIMILAR TO '[A-Z]{2,4}' OR
       EXISTS(SELECT 1 FROM (SELECT SUFFIX FROM USERSUFFIX UNION ALL SELECT SUFFIX FROM NAMESUFFIX
-                            UNION ALL SELECT PREFIX FROM NAMEPREFIX) T
-              WHERE UPPER(REPLACE(T.SUFFIX, '.', '')) = UPPER(:MIDDLENAME))) THEN
+                            UNION ALL SELECT PREFIX FROM NAMEPREFIX
+                            UNION ALL SELECT NAMEPREFIX FROM USERLIST WHERE USERID = :USERID) T
+              WHERE ' ' || REPLACE(T.SUFFIX, '.', '') || ' ' CONTAINING ' ' || :FIRSTWORD || ' ')) THEN
     RETURN FALSE;
   RETURN EXISTS(SELECT 1 FROM USERLIST WHERE USERID = :USERID AND MIDDLENAME > '')
     AND NOT EXISTS(

@@ -193,6 +193,11 @@ TEST_F(StudyPlayerServiceTest, AnotherMiddleInitialMeansAColleagueWhoIsNoUser) {
                                             {"E.", true},
                                             {"MARIA", true},
                                             {"M.D.", true},
+                                            {"B. MD", false},
+                                            {"BEATRICE", false},
+                                            {"Dr. med.", true},
+                                            {"Ph.D., FACR", true},
+                                            {"DPM", true},
                                             {"", true},
                                             {"B", false}}) {
     TStudyPlayer player = Reader("Smith");
