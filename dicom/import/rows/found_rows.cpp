@@ -511,26 +511,31 @@ DbValue RowSearch::PlaceOfSeries() const {
 }
 
 // Users move the series of an exam that was made under another patient's name. What the device only
-// now sends of it, such as a reconstruction, was made before the last of the images that were
-// moved, and before those of the other patient.
+// now sends of it, such as a reconstruction, was made between the images that were moved, and
+// before those of the other patient. Of that one, another device may send earlier ones late.
 std::optional<DbRow> RowSearch::StudyOfMovedImages() const {
   const auto& instance = object_.SeriesObjectAttribute;
   const auto made =
       TryDicomDAAndTMToDateTime(instance.AcquisitionDate(), instance.AcquisitionTime());
   if (!found_.study || !made || *made <= 0 || !IsNewFromDevice()) return std::nullopt;
-  DbStatement moved(connection_,
-                    "SELECT FIRST 1 G.INTERNALSTUDYID FROM GENERALSERIES G"
-                    " JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = G.INTERNALSTUDYID"
-                    " JOIN SERIESOBJECTS O ON O.SERIESINSTANCEUID = G.SERIESINSTANCEUID"
-                    " WHERE G.FIRSTSTUDYINSTANCEUID = :UID AND S.INTERNALPATIENTID <> :OWNER"
-                    " AND G.INTERNALSTUDYID = COALESCE(:PLACE, G.INTERNALSTUDYID)"
-                    " AND SHOWS_EXAM(O.SOPCLASSUID)"
-                    " AND COALESCE(O.ACQUISITIONDATETIME, G.SERIESDATETIME) >= :MADE"
-                    " AND NOT EXISTS(SELECT 1 FROM GENERALSERIES L"
-                    " JOIN SERIESOBJECTS I ON I.SERIESINSTANCEUID = L.SERIESINSTANCEUID"
-                    " WHERE L.STUDYINSTANCEUID = G.FIRSTSTUDYINSTANCEUID"
-                    " AND SHOWS_EXAM(I.SOPCLASSUID)"
-                    " AND COALESCE(I.ACQUISITIONDATETIME, L.SERIESDATETIME) <= :MADE)");
+  // What the database has as the time of an image may be that of its computation. The outer joins
+  // keep it from beginning with all images or studies.
+  DbStatement moved(
+      connection_,
+      "WITH IMAGES AS (SELECT G.INTERNALSTUDYID, G.STUDYINSTANCEUID, S.INTERNALPATIENTID,"
+      " COALESCE(O.ACQUISITIONDATETIME, G.SERIESDATETIME) AS MADE,"
+      " COALESCE(MINVALUE(O.ACQUISITIONDATETIME, G.SERIESDATETIME),"
+      " O.ACQUISITIONDATETIME, G.SERIESDATETIME) AS BEGUN FROM GENERALSERIES G"
+      " LEFT JOIN SERIESOBJECTS O ON O.SERIESINSTANCEUID = G.SERIESINSTANCEUID"
+      " LEFT JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = G.INTERNALSTUDYID"
+      " WHERE COALESCE(G.FIRSTSTUDYINSTANCEUID, G.STUDYINSTANCEUID) = :UID"
+      " AND SHOWS_EXAM(O.SOPCLASSUID))"
+      " SELECT FIRST 1 I.INTERNALSTUDYID + 0 FROM IMAGES I"
+      " WHERE I.STUDYINSTANCEUID <> :UID AND I.INTERNALPATIENTID <> :OWNER"
+      " AND I.INTERNALSTUDYID = COALESCE(:PLACE, I.INTERNALSTUDYID)"
+      " GROUP BY 1 HAVING MIN(I.BEGUN) <= :MADE AND MAX(I.MADE) >= :MADE"
+      " AND NOT EXISTS(SELECT 1 FROM IMAGES L"
+      " WHERE L.STUDYINSTANCEUID = :UID AND L.BEGUN <= :MADE)");
   moved.Open({{"UID", found_.study->AsString("STUDYINSTANCEUID")},
               {"OWNER", found_.study->AsInteger("INTERNALPATIENTID")},
               {"PLACE", PlaceOfSeries()},

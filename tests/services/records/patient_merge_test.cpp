@@ -1503,6 +1503,35 @@ TEST_F(PatientMergeTest, LateImagesFollowAStudyToAnotherPatient) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYFAXSTATUS"), 1) << "or lists show the study twice";
 }
 
+// Alba was at another device an hour before she was chosen at the scanner for Jane. She is scanned
+// next, before Jane's images have been computed.
+TEST_F(PatientMergeTest, LateImagesStayWithTheirPatientWhenSomebodyElsesAreMoved) {
+  CTImage janes, image = AlbasImage();
+  Import(janes, "A1");
+  const auto scan = [&](const std::string& series, const std::string& time) {
+    image.SeriesInstanceUID = image.StudyInstanceUID + series;
+    const auto object = image.Make();
+    object->StudyAttribute.AccessionNumber = "A2";
+    object->SeriesAttribute.SeriesDate = object->StudyAttribute.StudyDate();
+    object->SeriesAttribute.SeriesTime = time;
+    object->SeriesObjectAttribute.AcquisitionDate = object->StudyAttribute.StudyDate();
+    object->SeriesObjectAttribute.AcquisitionTime = time;
+    Store(*object);
+  };
+  scan(".2", "101700");
+  scan(".1", "101500");
+  CoPatientStudySeriesRecordService records(admin_);
+  TSeriesRecord form = *records.GetSeriesRecordWithSeriesUID(image.SeriesInstanceUID);
+  form.InternalStudyID = Number("SELECT INTERNALSTUDYID FROM PATIENTSTUDY WHERE PATIENTID = 'P1'");
+  records.SaveAndReturnUpdatedSeriesRecord(form, 0, "");
+  scan(".3", "101700");
+  scan(".4", "091500");
+  EXPECT_EQ(ReadRows(*BorrowConnection(*GetADODBPool()),
+                     "SELECT S.PATIENTID FROM GENERALSERIES G JOIN PATIENTSTUDY S"
+                     " ON S.INTERNALSTUDYID = G.INTERNALSTUDYID ORDER BY G.SERIESINSTANCEUID"),
+            "P1; P1; P2; P2; P2");
+}
+
 // Alba was chosen at the scanner for Jane, whose exam is corrected in one of three ways. Alba is
 // scanned an hour later, under the same UID.
 TEST_F(PatientMergeTest, EachOfTwoPatientsWhomTheScannerMistookGetsTheirOwnImages) {
