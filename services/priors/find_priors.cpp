@@ -31,6 +31,14 @@ constexpr const char* kSourcesSql = R"(
    ORDER BY M.ROUTINGSOURCEID)";
 constexpr const char* kThisStation = "Local";
 
+// More of its images will come, which the rule doesn't send by themselves.
+constexpr const char* kIsIncompleteSql = R"(
+  SELECT FIRST 1 1
+    FROM PATIENTSTUDY S JOIN RECEIVELIST R ON R.STUDYINSTANCEUID = S.STUDYINSTANCEUID
+   WHERE S.STUDYINSTANCEUID = ?
+     AND NOT EXISTS(SELECT 1 FROM ROUTEDPRIORS P
+                     WHERE P.INTERNALSTUDYID = S.INTERNALSTUDYID AND P.RULEID = ?))";
+
 // A request that was given up is tried again.
 constexpr const char* kRequestSql = R"(
   MERGE INTO REQUESTLIST R
@@ -211,10 +219,14 @@ bool PriorSource::ProcessStudyHere(const std::string& study_uid, const std::stri
   return false;
 }
 
-// If no destination takes the study now, it waits as a job. It has no tracker, since it has been
-// counted already.
+// If the study is still arriving, or no destination takes it now, it waits as a job. It has no
+// tracker, since it has been counted already.
 void PriorSource::Route(const std::string& study_uid) {
   ++counts_.routed;
+  if (Value<int>(db_, {kIsIncompleteSql, study_uid, reference_.RuleID})) {
+    Schedule(study_uid, kRequested, 0);
+    return;
+  }
   try {
     DbTransaction changes(*db_.Connection());
     RouteToAllDestinations(db_, neighbours_, study_uid, reference_.RuleID, reference_.StudyUID);

@@ -69,7 +69,10 @@ void Route(DbClient& db, const ServiceConnection& neighbours, const TZRStudyMatc
 
 void CompareRequested(DbClient& db, const ServiceConnection& neighbours) {
   Matches matches(db);
-  const auto jobs = ReadAll(db, kJobs, {"WHERE T.STATUS = ? ORDER BY T.JOBID", kRequested});
+  const auto jobs = ReadAll(db, kJobs,
+                            {"WHERE T.STATUS = ? AND NOT EXISTS(SELECT 1 FROM RECEIVELIST R"
+                             " WHERE R.STUDYINSTANCEUID = T.STUDYUID) ORDER BY T.JOBID",
+                             kRequested});
   ForEachJob(db, jobs, [&](const TZRStudyMatchJobInfo& job) {
     if (!matches.DoesStudyMatch(job)) {
       kJobs.Delete(db, job.JobID);  // it may be relevant to other exams

@@ -363,6 +363,20 @@ TEST_F(StudyMatchTest, PriorsGoOutByTheRuleAndWaitWhileNobodyTakesThem) {
   EXPECT_THAT(Sender::sent, ElementsAre("PACS 1.2.2 2", "PACS 1.2.3 2"));
 }
 
+TEST_F(StudyMatchTest, APriorThatIsStillArrivingGoesOutOnceItIsComplete) {
+  AddRule("Local", AddModel("PatientID"), {});
+  for (const int study : {2, 3}) Insert("RECEIVELIST", {{"STUDYINSTANCEUID", Uid(study)}});
+  // The rule sends one of them as it comes.
+  Insert("ROUTEDPRIORS", {{"INTERNALSTUDYID", 3}, {"INTERNALPATIENTID", 1}, {"RULEID", "R"}});
+  CoStudyMatchService station = Station();
+  station.ProcessRelevantPriors(Uid(1), "R");
+  station.ProcessStudyMatchJobs();
+  EXPECT_THAT(Sender::sent, ElementsAre("PACS 1.2.3 2"));
+  Execute("DELETE FROM RECEIVELIST");
+  station.ProcessStudyMatchJobs();
+  EXPECT_THAT(Sender::sent, ElementsAre("PACS 1.2.3 2", "PACS 1.2.2 2"));
+}
+
 TEST_F(StudyMatchTest, PriorsOfALinkedRegistrationGoOutAsReadersHereSeeThem) {
   AddRule("Local", AddModel("PatientID,IssuerOfPatientID"), {});
   CoStudyMatchService station = Station();
