@@ -78,7 +78,7 @@ class RowSearch {
   void SettleSeries();
   std::optional<DbRow> StudyOfImages(const std::optional<DbRow>& own_study) const;
   std::optional<DbRow> StudyPartedFromOthers() const;
-  std::optional<DbRow> StudyOfMovedImages() const;
+  std::optional<DbRow> StudyOfMovedImages(const std::optional<DbRow>& own_study) const;
   DbValue PlaceOfSeries() const;
   void FollowImages(DbRow study);
   std::vector<std::string> SubstituteSeriesUIDs(const std::optional<DbRow>& own_study) const;
@@ -270,7 +270,8 @@ bool RowSearch::HasComeBack() {
 // though.
 bool RowSearch::IsOfOtherStudy(const std::optional<DbRow>& own_study) {
   if (!names_study_ || IsSameStudy(own_study, found_.study)) return false;
-  if (IsRecordedFile() || IsSameStudy(StudyOfImages(own_study), found_.study)) {
+  if (IsRecordedFile() || IsSameStudy(StudyOfImages(own_study), found_.study) ||
+      IsSameStudy(StudyOfMovedImages(own_study), found_.study)) {
     found_.is_study_given = true;
     return false;
   }
@@ -358,7 +359,7 @@ void RowSearch::FindParents() {
     return;
   }
   auto parted = StudyPartedFromOthers();
-  if (!parted) parted = StudyOfMovedImages();
+  if (!parted) parted = StudyOfMovedImages(found_.study);
   if (parted) {
     found_.study = std::move(parted);
     found_.is_study_given = true;
@@ -513,11 +514,11 @@ DbValue RowSearch::PlaceOfSeries() const {
 // Users move the series of an exam that was made under another patient's name. What the device only
 // now sends of it, such as a reconstruction, was made between the images that were moved, and
 // before those of the other patient. Of that one, another device may send earlier ones late.
-std::optional<DbRow> RowSearch::StudyOfMovedImages() const {
+std::optional<DbRow> RowSearch::StudyOfMovedImages(const std::optional<DbRow>& own_study) const {
   const auto& instance = object_.SeriesObjectAttribute;
   const auto made =
       TryDicomDAAndTMToDateTime(instance.AcquisitionDate(), instance.AcquisitionTime());
-  if (!found_.study || !made || *made <= 0 || !IsNewFromDevice()) return std::nullopt;
+  if (!own_study || !made || *made <= 0 || !IsNewFromDevice()) return std::nullopt;
   // What the database has as the time of an image may be that of its computation. The outer joins
   // keep it from beginning with all images or studies.
   DbStatement moved(
@@ -536,8 +537,8 @@ std::optional<DbRow> RowSearch::StudyOfMovedImages() const {
       " GROUP BY 1 HAVING MIN(I.BEGUN) <= :MADE AND MAX(I.MADE) >= :MADE"
       " AND NOT EXISTS(SELECT 1 FROM IMAGES L"
       " WHERE L.STUDYINSTANCEUID = :UID AND L.BEGUN <= :MADE)");
-  moved.Open({{"UID", found_.study->AsString("STUDYINSTANCEUID")},
-              {"OWNER", found_.study->AsInteger("INTERNALPATIENTID")},
+  moved.Open({{"UID", own_study->AsString("STUDYINSTANCEUID")},
+              {"OWNER", own_study->AsInteger("INTERNALPATIENTID")},
               {"PLACE", PlaceOfSeries()},
               {"MADE", *made}});
   return moved.Fetch() ? FindStudy(connection_, moved[0].AsInteger()) : std::nullopt;

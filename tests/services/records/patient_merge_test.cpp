@@ -1524,12 +1524,13 @@ TEST_F(PatientMergeTest, LateImagesStayWithTheirPatientWhenSomebodyElsesAreMoved
   TSeriesRecord form = *records.GetSeriesRecordWithSeriesUID(image.SeriesInstanceUID);
   form.InternalStudyID = Number("SELECT INTERNALSTUDYID FROM PATIENTSTUDY WHERE PATIENTID = 'P1'");
   records.SaveAndReturnUpdatedSeriesRecord(form, 0, "");
+  for (int copy = 0; copy < 2; ++copy) scan(".0", "101600");  // Jane's, which is sent again
   scan(".3", "101700");
   scan(".4", "091500");
   EXPECT_EQ(ReadRows(*BorrowConnection(*GetADODBPool()),
                      "SELECT S.PATIENTID FROM GENERALSERIES G JOIN PATIENTSTUDY S"
                      " ON S.INTERNALSTUDYID = G.INTERNALSTUDYID ORDER BY G.SERIESINSTANCEUID"),
-            "P1; P1; P2; P2; P2");
+            "P1; P1; P1; P2; P2; P2");
 }
 
 // Alba was chosen at the scanner for Jane, whose exam is corrected in one of three ways. Alba is
