@@ -375,6 +375,12 @@ TEST_F(StudyMatchTest, APriorThatIsStillArrivingGoesOutOnceItIsComplete) {
   Execute("DELETE FROM RECEIVELIST");
   station.ProcessStudyMatchJobs();
   EXPECT_THAT(Sender::sent, ElementsAre("PACS 1.2.3 2", "PACS 1.2.2 2"));
+
+  Sender::sent.clear();
+  Insert("RECEIVELIST", {{"STUDYINSTANCEUID", Uid(3)}});
+  Execute("UPDATE ROUTINGLIST SET STATUSORDER = 120");  // it did so before that was signed
+  station.ProcessRelevantPriors(Uid(1), "R");
+  EXPECT_THAT(Sender::sent, ElementsAre("PACS 1.2.2 2"));
 }
 
 TEST_F(StudyMatchTest, PriorsOfALinkedRegistrationGoOutAsReadersHereSeeThem) {
