@@ -275,16 +275,16 @@ TEST_F(TemplateTest, ForABodyPartIsAtHandWhereNothingTellsThePart) {
     std::vector<std::string> names;
     for (const TTemplateSummaryInfo& each :
          CoTemplateManagerService(admin_).GetTemplatesForStudy(kStudy, 0, true, true)) {
-      names.push_back(each.TemplateName);
+      names.push_back(each.TemplateName + (each.IsDefault ? " (default)" : ""));
     }
     return names;
   };
   EXPECT_THAT(offered("UPDATE GENERALSERIES SET BODYPARTEXAMINED = NULL"),
               ElementsAre("General", "CHEST", "HEAD"));
   EXPECT_THAT(offered("UPDATE GENERALSERIES SET BODYPARTEXAMINED = 'Head'"),
-              ElementsAre("HEAD", "General"));
+              ElementsAre("HEAD (default)", "General"));
   EXPECT_THAT(offered("UPDATE PATIENTSTUDY SET SCHEDULEDBODYPARTEXAMINED = 'CHEST'"),
-              ElementsAre("CHEST", "General"));
+              ElementsAre("CHEST (default)", "General"));
 }
 
 TEST_F(TemplateTest, StandsInItsListWhereAReaderLooksForIt) {
