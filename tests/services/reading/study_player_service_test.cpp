@@ -222,6 +222,13 @@ TEST_F(StudyPlayerServiceTest, AnotherMiddleInitialMeansAColleagueWhoIsNoUser) {
   }
   EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYPLAYERLIST WHERE FIRSTNAME > '' AND USERID > 0"), 1);
   EXPECT_THAT(ListOf("sue"), ElementsAre(2, 3));
+
+  AddReader("sam", "Smith");
+  Execute("UPDATE USERLIST SET FIRSTNAME = 'Susan D.' WHERE USERNAME = 'sam'");
+  Execute(
+      "UPDATE STUDYPLAYERLIST SET FIRSTNAME = 'SUSAN D', MIDDLENAME = NULL"
+      " WHERE INTERNALSTUDYID = 1 AND PLAYERTYPE = 0");
+  EXPECT_THAT(ListOf("sam"), ElementsAre(1)) << "whose account has the initial there, too";
 }
 
 TEST_F(StudyPlayerServiceTest, PeopleWhoStayAreLeftToDevices) {
