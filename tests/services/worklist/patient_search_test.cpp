@@ -418,6 +418,10 @@ TEST_F(StudyLookupTest, AStudyStaysRecentWhenItIsMergedWithAnother) {
   Execute("EXECUTE PROCEDURE MERGESTUDIES('" + Uid(2) + "', '" + Uid(1) + "', 'tech')");
   Execute("UPDATE STUDYACCESS SET ACCESSTIME = '2024-01-01' WHERE STUDYINSTANCEUID = '" + Uid(1) +
           "'");
+  Execute(
+      "UPDATE STUDYACCESS SET ACCESSTIME = DATEADD(1 MINUTE TO ACCESSTIME)"
+      " WHERE STUDYINSTANCEUID = '" +
+      Uid(3) + "'");
   const auto recent =
       CoPatientAndStudyQueryService(FrontEnd()).FindRecentStudy("admin", Now() - 1, Now() + 1, 5);
   ASSERT_EQ(recent.size(), 2u);
