@@ -860,6 +860,7 @@ BEGIN
 END^
 
 -- Whether a device may write one name for the other: "OBRIEN" for "O'Brien", "MUELLER" or "MULLER" for "Müller".
+-- The function IsSpelledAlike of the programs goes by the same rule.
 CREATE OR ALTER FUNCTION IS_SPELLED_ALIKE (A VARCHAR(128), B VARCHAR(128))
 RETURNS BOOLEAN
 AS

@@ -10,7 +10,7 @@ bool WantsTexts(const TImageRequestInfo& request);
 PictureTexts ChooseTexts(const LoadedImage& loaded, const TImageRequestInfo& request);
 
 // Lists the texts around a picture for front ends, which write them on one of their own size.
-// Returns where they lie in this one.
+// Returns where they lie in the picture.
 std::vector<TFloat64Rect> ListTexts(const LoadedImage& loaded, const TImageRequestInfo& request,
                                     const ShownImage& image, const Viewport& picture,
                                     RenderedImage& result);

@@ -274,6 +274,13 @@ IntArray WithGroupedStudies(DbClient& db, IntArray studies) {
   return studies;
 }
 
+int FirstOfGroup(DbClient& db, int study) {
+  return Value<int>(db, {"SELECT PRIMARYINTERNALSTUDYID FROM STUDYGROUP"
+                         " WHERE INTERNALSTUDYID = ? AND PRIMARYINTERNALSTUDYID > 0",
+                         study})
+      .value_or(study);
+}
+
 IntArray StudiesSharingPlayer(DbClient& db, TStudyPlayerType type, IntArray studies) {
   return IsShared(type) ? WithGroupedStudies(db, std::move(studies)) : studies;
 }

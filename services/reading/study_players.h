@@ -64,6 +64,8 @@ int PresentStudyKey(DbClient& db, int internal_study_id);
 
 // Returns the studies and all others of their groups.
 IntArray WithGroupedStudies(DbClient& db, IntArray studies);
+// Returns the first study of the group, which has its reports; the study itself if it is in none.
+int FirstOfGroup(DbClient& db, int study);
 // Returns the studies that have to have the same player: whole groups for readers and
 // transcriptionists, the studies alone for all other types.
 IntArray StudiesSharingPlayer(DbClient& db, TStudyPlayerType type, IntArray studies);

@@ -168,10 +168,7 @@ void CountImages(DbClient& db, int study, bool with_scans, int& images, int& vid
 DocumentCounts CountDocuments(DbClient& db, int patient, int study) {
   DocumentCounts counts;
   // Reports count where the group keeps them.
-  const int primary = Value<int>(db, {"SELECT PRIMARYINTERNALSTUDYID FROM STUDYGROUP"
-                                      " WHERE INTERNALSTUDYID = ? AND PRIMARYINTERNALSTUDYID > 0",
-                                      study})
-                          .value_or(study);
+  const int primary = FirstOfGroup(db, study);
   for (OpenQuery row(
            db, {"SELECT %s FROM %s S.INTERNALSTUDYID IN %s AND %s"
                 " AND (S.INTERNALSTUDYID = ? OR %s NOT IN (?, ?)) AND %s",

@@ -89,10 +89,7 @@ void ShareWithGroup(DbClient& db, int study, const StudyEditor& editor, bool has
       ChangeTo::AtLeastValue);
   WaitIfToBeAmended(db, study);
   share("PRIORITY", {"MIN(PRIORITY)"}, ChangeTo::Value);
-  const int first =
-      Value<int>(db,
-                 {"SELECT PRIMARYINTERNALSTUDYID FROM STUDYGROUP WHERE INTERNALSTUDYID = ?", study})
-          .value_or(study);
+  const int first = FirstOfGroup(db, study);
   std::vector<StudyPlayer> players = ReadStudyPlayers(db, {first});
   if (first != study) std::ranges::copy(ReadStudyPlayers(db, {study}), std::back_inserter(players));
   const auto share_player = [&](TStudyPlayerType type) {

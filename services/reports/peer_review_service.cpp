@@ -101,11 +101,7 @@ class TPeerReviewService : public TZRSecureRemoteADODataModule, public IPeerRevi
   // It may have joined another one while the caller had it open. Of studies that are read together,
   // the first one has the report.
   int StudyWithReport(int internal_study_id) {
-    const int study = PresentStudyKey(*this, internal_study_id);
-    return Value<int>(*this, {"SELECT PRIMARYINTERNALSTUDYID FROM STUDYGROUP"
-                              " WHERE INTERNALSTUDYID = ?",
-                              study})
-        .value_or(study);
+    return FirstOfGroup(*this, PresentStudyKey(*this, internal_study_id));
   }
 };
 

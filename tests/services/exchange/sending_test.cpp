@@ -71,6 +71,18 @@ class SendingTest : public WorklistTest {
     return entry;
   }
 
+  // Sends to the clinic what fits the criteria.
+  static void AddRule(int id, const Columns& criteria) {
+    Columns columns = criteria;
+    columns.push_back({"ROUTINGRULEID", id});
+    columns.push_back({"RULEID", std::to_string(id)});
+    Insert("ROUTINGLIST", columns);
+    Insert("ROUTINGDESTINATIONMAP", {{"ROUTINGDESTINATIONID", id},
+                                     {"RULEID", std::to_string(id)},
+                                     {"DESTINATIONNAME", "Clinic"},
+                                     {"DESTINATIONTYPE", 0}});
+  }
+
   const StringArray images_{"1.1.1", "1.1.2"};
   const ServiceConnection admin_ = LogIn(TestDatabase::kAdministrator);
 };
@@ -808,37 +820,27 @@ TEST_F(SendingTest, OfAStationThatIsNotAskedNobodyKnowsWhetherItIsThere) {
 }
 
 TEST_F(SendingTest, RulesSayWhereAStudyGoes) {
-  const auto rule = [&](int id, const Columns& criteria) {
-    Columns columns = criteria;
-    columns.push_back({"ROUTINGRULEID", id});
-    columns.push_back({"RULEID", std::to_string(id)});
-    Insert("ROUTINGLIST", columns);
-    Insert("ROUTINGDESTINATIONMAP", {{"ROUTINGDESTINATIONID", id},
-                                     {"RULEID", std::to_string(id)},
-                                     {"DESTINATIONNAME", "Clinic"},
-                                     {"DESTINATIONTYPE", 0}});
-  };
   Execute(
       "UPDATE PATIENTSTUDY SET SCHEDULEDMODALITY = 'CT', STATUSORDER = 115,"
       " EXPECTEDSTATUSORDER = 120");
-  rule(1, {{"MODALITY", "CT"}, {"STATUSORDER", 120}});
-  rule(2, {{"MODALITY", "MR"}});
-  rule(3, {{"STATUSORDER", 115}});
-  rule(4, {{"STATUSORDER", 0}});  // as forms send no choice
+  AddRule(1, {{"MODALITY", "CT"}, {"STATUSORDER", 120}});
+  AddRule(2, {{"MODALITY", "MR"}});
+  AddRule(3, {{"STATUSORDER", 115}});
+  AddRule(4, {{"STATUSORDER", 0}});  // as forms send no choice
   EXPECT_EQ(Number("SELECT COUNT(*) FROM FIND_ROUTES('" + Uid(1) + "')"), 2);
   EXPECT_EQ(Number("SELECT SUM(CAST(RULEID AS INTEGER)) FROM FIND_ROUTES('" + Uid(1) + "')"), 5);
 
   // Nobody ordered it.
   Execute("UPDATE PATIENTSTUDY SET SCHEDULEDMODALITY = NULL");
   Execute("UPDATE GENERALSERIES SET MODALITY = 'CT', BODYPARTEXAMINED = 'Head'");
-  rule(5, {{"MODALITY", "CT"}, {"BODYPART", "HEAD"}});
-  rule(6, {{"BODYPART", "HAND"}});
+  AddRule(5, {{"MODALITY", "CT"}, {"BODYPART", "HEAD"}});
+  AddRule(6, {{"BODYPART", "HAND"}});
   EXPECT_EQ(Number("SELECT SUM(CAST(RULEID AS INTEGER)) FROM FIND_ROUTES('" + Uid(1) + "')"), 10);
   Execute("DELETE FROM ROUTINGLIST WHERE RULEID = '5'");
 
   // A rule has the facility as its devices write it, and the study as it is listed.
   Execute("UPDATE PATIENTSTUDY SET INSTITUTIONNAME = 'East Clinic'");
-  rule(5, {{"INSTITUTIONNAME", "EAST%"}});
+  AddRule(5, {{"INSTITUTIONNAME", "EAST%"}});
   EXPECT_EQ(Number("SELECT COUNT(*) FROM FIND_ROUTES('" + Uid(1) + "') WHERE RULEID = '5'"), 1);
   Execute("DELETE FROM ROUTINGLIST WHERE RULEID = '5'");
 
@@ -847,7 +849,7 @@ TEST_F(SendingTest, RulesSayWhereAStudyGoes) {
   Execute("UPDATE PATIENTMODULE SET ISSUEROFPATIENTID = 'STATION-1'");
   for (const auto& [issuer, expected] :
        {std::pair{"East", 1}, {"West", 0}, {"", 1}, {"E_st", 0}, {"Station_1", 0}}) {
-    rule(5, {{"ISSUEROFPATIENTID", issuer}});
+    AddRule(5, {{"ISSUEROFPATIENTID", issuer}});
     EXPECT_EQ(Number("SELECT COUNT(*) FROM FIND_ROUTES('" + Uid(1) + "') WHERE RULEID = '5'"),
               expected)
         << issuer;
@@ -860,7 +862,7 @@ TEST_F(SendingTest, RulesSayWhereAStudyGoes) {
   for (const auto& [column, criterion, expected] : {std::tuple{"RECEIVEDAETITLE", "ct11", 1},
                                                     {"RECEIVEDAETITLE", "CT_1", 0},
                                                     {"REFERRINGPHYSICIAN", "Smith", 1}}) {
-    rule(5, {{column, criterion}});
+    AddRule(5, {{column, criterion}});
     EXPECT_EQ(Number("SELECT COUNT(*) FROM FIND_ROUTES('" + Uid(1) + "') WHERE RULEID = '5'"),
               expected)
         << criterion;
@@ -869,7 +871,7 @@ TEST_F(SendingTest, RulesSayWhereAStudyGoes) {
 
   // Whatever the station's title is today.
   Execute("UPDATE SERVICELIST SET AETITLE = 'Ct_Room'");
-  rule(7, {{"RECEIVEDAETITLE", "Ct_Room"}});
+  AddRule(7, {{"RECEIVEDAETITLE", "Ct_Room"}});
   for (const char* title : {"CT_ROOM", "CT_NEW"}) {
     Execute("UPDATE SERVICELIST SET AETITLE = :TITLE", {{"TITLE", title}});
     Execute("UPDATE PATIENTSTUDY SET ORIGINALRECEIVEDAETITLE = :TITLE", {{"TITLE", title}});
@@ -894,7 +896,7 @@ TEST_F(SendingTest, RulesSayWhereAStudyGoes) {
   };
   hours(1, "1899-12-30 08:00", "1899-12-30 17:59");
   hours(4, "1899-12-30 18:00", "1899-12-30 07:59");
-  rule(16, {});  // all Monday
+  AddRule(16, {});  // all Monday
   Insert("ROUTINGSCHEDULE", {{"ROUTINGSCHEDULEID", 16}, {"RULEID", "16"}, {"DAYOFWEEK", 1}});
   Insert("RECEIVELIST", {{"STUDYINSTANCEUID", Uid(1)}});
   for (const auto& [arrival, expected] : {std::pair("2026-06-01 12:00", 17),
@@ -1108,11 +1110,7 @@ TEST_F(SendingTest, ImagesThatMoveWhileOthersAreSentOnGoWhereTheirNewStudyGoes) 
   for (const int study : {2, 3}) AddStudy(study, "P1", {});
   Execute("UPDATE PATIENTSTUDY SET INSTITUTIONNAME = IIF(STUDYINSTANCEUID = :STUDY, 'X', 'Y')",
           {{"STUDY", Uid(2)}});
-  Insert("ROUTINGLIST", {{"ROUTINGRULEID", 1}, {"RULEID", "1"}, {"INSTITUTIONNAME", "Y"}});
-  Insert("ROUTINGDESTINATIONMAP", {{"ROUTINGDESTINATIONID", 1},
-                                   {"RULEID", "1"},
-                                   {"DESTINATIONNAME", "Clinic"},
-                                   {"DESTINATIONTYPE", 0}});
+  AddRule(1, {{"INSTITUTIONNAME", "Y"}});
   Insert("GENERALSERIES", {{"SERIESINSTANCEUID", "2.1"}, {"STUDYINSTANCEUID", Uid(2)}});
   Insert("SERIESOBJECTS", {{"SOPINSTANCEUID", "2.1.1"}, {"SERIESINSTANCEUID", "2.1"}});
   Insert("TRANSMITSTUDYLIST", {{"SERVICEID", 7}, {"STUDYINSTANCEUID", Uid(1)}});
@@ -1135,12 +1133,7 @@ TEST_F(SendingTest, ImagesThatMoveWhileOthersAreSentOnGoWhereTheirNewStudyGoes) 
 
 TEST_F(SendingTest, RulesForPartsOfTheBodySendTheWholeStudyOnce) {
   for (const auto& [rule, part] : {std::pair(1, "CHEST"), {2, "ABDOMEN"}}) {
-    Insert("ROUTINGLIST",
-           {{"ROUTINGRULEID", rule}, {"RULEID", std::to_string(rule)}, {"BODYPART", part}});
-    Insert("ROUTINGDESTINATIONMAP", {{"ROUTINGDESTINATIONID", rule},
-                                     {"RULEID", std::to_string(rule)},
-                                     {"DESTINATIONNAME", "Clinic"},
-                                     {"DESTINATIONTYPE", 0}});
+    AddRule(rule, {{"BODYPART", part}});
   }
   for (const auto& [series, part, expected] :
        {std::tuple("2", "PELVIS", 0), {"3", "CHEST", 4}, {"4", "ABDOMEN", 1}}) {
@@ -1162,11 +1155,7 @@ TEST_F(SendingTest, RulesForPartsOfTheBodySendTheWholeStudyOnce) {
 }
 
 TEST_F(SendingTest, ARuleForAStatusSendsTheWholeStudyOnceItHasThat) {
-  Insert("ROUTINGLIST", {{"ROUTINGRULEID", 1}, {"RULEID", "R"}, {"STATUSORDER", 200}});
-  Insert("ROUTINGDESTINATIONMAP", {{"ROUTINGDESTINATIONID", 1},
-                                   {"RULEID", "R"},
-                                   {"DESTINATIONNAME", "Clinic"},
-                                   {"DESTINATIONTYPE", 0}});
+  AddRule(1, {{"STATUSORDER", 200}});
   const auto sent = [] {
     RouteObjects(ServerConnection());
     const int count = Number("SELECT COUNT(*) FROM TRANSMITLIST");
@@ -1220,11 +1209,7 @@ TEST_F(SendingTest, ARuleForAStatusSendsTheWholeStudyOnceItHasThat) {
 }
 
 TEST_F(SendingTest, ARuleForAPhysicianSendsTheWholeStudyOnceItIsThatOnes) {
-  Insert("ROUTINGLIST", {{"ROUTINGRULEID", 1}, {"RULEID", "R"}, {"REFERRINGPHYSICIAN", "GREY%"}});
-  Insert("ROUTINGDESTINATIONMAP", {{"ROUTINGDESTINATIONID", 1},
-                                   {"RULEID", "R"},
-                                   {"DESTINATIONNAME", "Clinic"},
-                                   {"DESTINATIONTYPE", 0}});
+  AddRule(1, {{"REFERRINGPHYSICIAN", "GREY%"}});
   const auto sent = [] {
     RouteObjects(ServerConnection());
     return Number("SELECT COUNT(*) FROM TRANSMITLIST");
@@ -1268,11 +1253,7 @@ TEST_F(SendingTest, ARuleForAPhysicianSendsTheWholeStudyOnceItIsThatOnes) {
 }
 
 TEST_F(SendingTest, DraftsAndDictationsGoToNoReferringPhysicianNorWithSignedExams) {
-  Insert("ROUTINGLIST", {{"ROUTINGRULEID", 1}, {"RULEID", "R"}});
-  Insert("ROUTINGDESTINATIONMAP", {{"ROUTINGDESTINATIONID", 1},
-                                   {"RULEID", "R"},
-                                   {"DESTINATIONNAME", "Clinic"},
-                                   {"DESTINATIONTYPE", 0}});
+  AddRule(1, {});
   Insert("STUDYPLAYERLIST", {{"INTERNALSTUDYID", 1}, {"PLAYERTYPE", 1}, {"LASTNAME", "GREY"}});
   for (const char* const modality : {"SR", "AU"}) {
     Insert("GENERALSERIES",
