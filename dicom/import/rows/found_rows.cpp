@@ -513,12 +513,13 @@ DbValue RowSearch::PlaceOfSeries() const {
 
 // Users move the series of an exam that was made under another patient's name. What the device only
 // now sends of it, such as a reconstruction, was made between the images that were moved, and
-// before those of the other patient. Of that one, another device may send earlier ones late.
+// before those of the other patient. Of that one, another device may send earlier ones late. The
+// study that was left without images may be deleted by now.
 std::optional<DbRow> RowSearch::StudyOfMovedImages(const std::optional<DbRow>& own_study) const {
   const auto& instance = object_.SeriesObjectAttribute;
   const auto made =
       TryDicomDAAndTMToDateTime(instance.AcquisitionDate(), instance.AcquisitionTime());
-  if (!own_study || !made || *made <= 0 || !IsNewFromDevice()) return std::nullopt;
+  if (!made || *made <= 0 || !IsNewFromDevice()) return std::nullopt;
   // What the database has as the time of an image may be that of its computation. The outer joins
   // keep it from beginning with all images or studies.
   DbStatement moved(
@@ -537,8 +538,9 @@ std::optional<DbRow> RowSearch::StudyOfMovedImages(const std::optional<DbRow>& o
       " GROUP BY 1 HAVING MIN(I.BEGUN) <= :MADE AND MAX(I.MADE) >= :MADE"
       " AND NOT EXISTS(SELECT 1 FROM IMAGES L"
       " WHERE L.STUDYINSTANCEUID = :UID AND L.BEGUN <= :MADE)");
-  moved.Open({{"UID", own_study->AsString("STUDYINSTANCEUID")},
-              {"OWNER", own_study->AsInteger("INTERNALPATIENTID")},
+  moved.Open({{"UID", own_study ? own_study->AsString("STUDYINSTANCEUID")
+                                : object_.StudyAttribute.StudyInstanceUID()},
+              {"OWNER", own_study ? own_study->AsInteger("INTERNALPATIENTID") : 0},
               {"PLACE", PlaceOfSeries()},
               {"MADE", *made}});
   return moved.Fetch() ? FindStudy(connection_, moved[0].AsInteger()) : std::nullopt;
