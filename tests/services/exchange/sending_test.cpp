@@ -956,8 +956,9 @@ TEST_F(SendingTest, PriorsAreSentAgainOnceAPatientIsKnownToHaveOthers) {
   }
   EXPECT_EQ(Number("SELECT COUNT(*) FROM FINDPRIORSQUEUE WHERE STUDYINSTANCEUID = '" + Uid(1) +
                    "' AND RULEID = 'R'"),
-            4);
-  EXPECT_EQ(Number("SELECT COUNT(*) FROM FINDPRIORSQUEUE"), 4) << "the other study has been read";
+            5)
+      << "at the end, since the other study is its prior again";
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM FINDPRIORSQUEUE"), 5) << "the other study has been read";
 }
 
 TEST_F(SendingTest, ImagesThatAreMergedWithTheirOrderGetThePriorsOfItsPatient) {
