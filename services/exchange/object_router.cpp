@@ -211,11 +211,13 @@ bool RouteObjects(const ServiceConnection& station) {
   DbStatement remove(
       *connection,
       "DELETE FROM ROUTINGOBJECTQUEUE WHERE OBJECTID = :ID AND STUDYINSTANCEUID = :STUDY");
+  DbStatement follow(*connection, "EXECUTE PROCEDURE ADD_LATE_PRIOR(:STUDY)");
   for (const auto& [study, objects] : studies) {
     const bool is_routed = RouteStudy(station, *connection, study, objects, last);
     are_all_routed &= is_routed;
     if (!is_routed) continue;
     DbTransaction changes(*connection);
+    follow.Execute({{"STUDY", study}});
     for (const QueuedObject& object : objects) {
       remove.Execute({{"ID", object.id}, {"STUDY", study}});
     }

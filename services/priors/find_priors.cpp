@@ -34,8 +34,8 @@ constexpr const char* kThisStation = "Local";
 // More of its images will come, which the rule doesn't send by themselves.
 constexpr const char* kIsIncompleteSql = R"(
   SELECT FIRST 1 1
-    FROM PATIENTSTUDY S JOIN RECEIVELIST R ON R.STUDYINSTANCEUID = S.STUDYINSTANCEUID
-   WHERE S.STUDYINSTANCEUID = ?
+    FROM PATIENTSTUDY S
+   WHERE S.STUDYINSTANCEUID = ? AND IS_ARRIVING(S.STUDYINSTANCEUID)
      AND NOT EXISTS(SELECT 1 FROM ROUTEDPRIORS P
                       JOIN FIND_ROUTES(S.STUDYINSTANCEUID) F ON F.RULEID = P.RULEID
                      WHERE P.INTERNALSTUDYID = S.INTERNALSTUDYID AND P.RULEID = ?))";

@@ -1,5 +1,6 @@
 #include "services/priors/match_jobs.h"
 
+#include <algorithm>
 #include <exception>
 #include <map>
 #include <utility>
@@ -8,6 +9,7 @@
 #include "foundation/log.h"
 #include "platform/rpc/exceptions.h"
 #include "services/base/table.h"
+#include "services/priors/local_priors.h"
 #include "services/priors/relevant_studies.h"
 #include "services/reading/study_players.h"
 
@@ -26,6 +28,14 @@ constexpr const char* kDestinationsSql = R"(
     LEFT JOIN PATIENTSTUDY S ON S.STUDYINSTANCEUID = ?
    WHERE D.RULEID = ? AND D.ROUTEPRIOR = 'Y'
    ORDER BY D.ROUTINGDESTINATIONID)";
+
+constexpr const char* kIsWithinCapSql = R"(
+  SELECT FIRST 1 1 FROM ROUTINGSOURCESMAP
+   WHERE RULEID = ? AND QUERYMODELID = ? AND SOURCENAME = 'Local'
+     AND (COALESCE(PRIORSCAP, -1) < 0 OR PRIORSCAP > (
+         SELECT COUNT(*)
+           FROM PATIENTSTUDY S JOIN PATIENTSTUDY L ON L.STUDYDATETIME > S.STUDYDATETIME
+          WHERE S.STUDYINSTANCEUID = ? AND L.STUDYINSTANCEUID IN %s)))";
 
 // Decides for many jobs, most of which have the same model and reference study.
 class Matches {
@@ -67,14 +77,21 @@ void Route(DbClient& db, const ServiceConnection& neighbours, const TZRStudyMatc
   RouteToAllDestinations(db, neighbours, job.StudyUID, job.RuleID, job.RefStudyUID);
 }
 
+// Whether the rule would have sent the prior if it had been there in time.
+bool IsFound(DbClient& db, const TZRStudyMatchJobInfo& job) {
+  const StringArray priors = GetLocalRelevantPriors(db, job.RefStudyUID, job.ModelID, 0);
+  return std::ranges::count(priors, job.StudyUID) > 0 &&
+         Value<int>(db, {kIsWithinCapSql, job.RuleID, job.ModelID, job.StudyUID, InList(priors)});
+}
+
 void CompareRequested(DbClient& db, const ServiceConnection& neighbours) {
   Matches matches(db);
-  const auto jobs = ReadAll(db, kJobs,
-                            {"WHERE T.STATUS = ? AND NOT EXISTS(SELECT 1 FROM RECEIVELIST R"
-                             " WHERE R.STUDYINSTANCEUID = T.STUDYUID) ORDER BY T.JOBID",
-                             kRequested});
+  const auto jobs =
+      ReadAll(db, kJobs,
+              {"WHERE T.STATUS IN (?, ?) AND NOT IS_ARRIVING(T.STUDYUID) ORDER BY T.JOBID",
+               kRequested, kLate});
   ForEachJob(db, jobs, [&](const TZRStudyMatchJobInfo& job) {
-    if (!matches.DoesStudyMatch(job)) {
+    if (!matches.DoesStudyMatch(job) || (job.Status == kLate && !IsFound(db, job))) {
       kJobs.Delete(db, job.JobID);  // it may be relevant to other exams
     } else if (job.TrackerID != 0) {
       Execute(db, {"UPDATE STUDYMATCHJOBS SET STATUS = ? WHERE JOBID = ?", kMatched, job.JobID});

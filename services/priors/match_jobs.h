@@ -16,6 +16,7 @@ namespace station {
 inline constexpr int kNeedRequest = 0;  // the prior hasn't arrived yet
 inline constexpr int kRequested = 1;    // the prior has arrived and has to be compared
 inline constexpr int kMatched = 2;  // the prior is relevant; its tracker decides when it is sent
+inline constexpr int kLate = 3;     // it has arrived after the priors were looked for
 
 void ScheduleStudyMatchJob(DbClient& db, const TZRStudyMatchJobInfo& job);
 

@@ -12,8 +12,10 @@
 #include "foundation/config/config_main.h"
 #include "foundation/config/system_settings.h"
 #include "foundation/dates.h"
+#include "host/server_connection.h"
 #include "platform/firebird.h"
 #include "platform/rpc/exceptions.h"
+#include "services/exchange/object_router.h"
 #include "tests/services/worklist/worklist_test.h"
 
 namespace station {
@@ -381,6 +383,39 @@ TEST_F(StudyMatchTest, APriorThatIsStillArrivingGoesOutOnceItIsComplete) {
   Execute("UPDATE ROUTINGLIST SET STATUSORDER = 120");  // it did so before that was signed
   station.ProcessRelevantPriors(Uid(1), "R");
   EXPECT_THAT(Sender::sent, ElementsAre("PACS 1.2.2 2"));
+}
+
+// The patient has brought a disc.
+TEST_F(StudyMatchTest, APriorThatComesLateGoesOutAsTheRuleWouldHaveSentIt) {
+  AddRule("Local", AddModel("StudyDate:104"), 1);
+  Execute("UPDATE ROUTINGLIST SET STATUSORDER = 120");
+  Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 120 WHERE INTERNALSTUDYID = 1");
+  Insert("ROUTEDPRIORS", {{"INTERNALSTUDYID", 1}, {"INTERNALPATIENTID", 1}, {"RULEID", "R"}});
+  for (int study = 2; study <= 7; ++study) {
+    const std::string series = Uid(study) + ".1", image = series + ".1";
+    Insert("GENERALSERIES", {{"SERIESINSTANCEUID", series}, {"STUDYINSTANCEUID", Uid(study)}});
+    Insert("SERIESOBJECTS", {{"SOPINSTANCEUID", image}, {"SERIESINSTANCEUID", series}});
+  }
+  const auto sent = [](const char* arriving) {
+    Sender::sent.clear();
+    Execute(
+        "INSERT INTO ROUTINGOBJECTQUEUE (SOPINSTANCEUID, STUDYINSTANCEUID)"
+        " SELECT STUDYINSTANCEUID || '.1.1', STUDYINSTANCEUID FROM PATIENTSTUDY"
+        " WHERE INTERNALSTUDYID > 1");
+    Station().ProcessStudyMatchJobs();
+    RouteObjects(ServerConnection());
+    Execute(arriving);
+    Station().ProcessStudyMatchJobs();
+    return Sender::sent;
+  };
+  EXPECT_THAT(sent("INSERT INTO RECEIVELIST (STUDYINSTANCEUID) VALUES ('1.2.2')"), IsEmpty());
+  EXPECT_THAT(sent("DELETE FROM RECEIVELIST"), ElementsAre("PACS 1.2.2 2"));
+  Execute(
+      "INSERT INTO LINKEDPATIENT (LINKID, INTERNALPATIENTID)"
+      " SELECT 1, INTERNALPATIENTID FROM PATIENTMODULE WHERE PATIENTID <> 'P3'");
+  EXPECT_THAT(sent("DELETE FROM RECEIVELIST"), ElementsAre("PACS 1.2.6 2")) << "the latest one";
+  Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 200");
+  EXPECT_THAT(sent("DELETE FROM RECEIVELIST"), IsEmpty()) << "the exam has been read";
 }
 
 TEST_F(StudyMatchTest, PriorsOfALinkedRegistrationGoOutAsReadersHereSeeThem) {
