@@ -205,6 +205,8 @@ TEST_F(AuditLogTest, EntriesAreFoundHoweverTheyAreTyped) {
   AddPatient("AB2");
   Execute("UPDATE PATIENTSTUDY SET PATIENTID = 'AB2' WHERE ACCESSIONNUMBER = 'Ct8'");
   EXPECT_THAT(studies("", "ab2"), ElementsAre("open")) << "when it was somebody else's";
+  Execute("UPDATE PATIENTMODULE SET PATIENTID = 'AB3' WHERE PATIENTID = 'AB2'");
+  EXPECT_THAT(studies("", "ab2"), ElementsAre("open")) << "by a former ID";
   EXPECT_THAT(studies("", "", "city cl"), ElementsAre("open"));
   Insert("FACILITIES", {{"INTERNALFACILITYID", 7}, {"FACILITYNAME", "City Clinic"}});
   Execute("UPDATE FACILITIES SET FACILITYNAME = 'North' WHERE INTERNALFACILITYID = 7");
