@@ -225,7 +225,7 @@ TEST_F(TemplateTest, IsOfferedForTheSidesOfImagesWithoutAnOrder) {
     }
     return names;
   };
-  EXPECT_EQ(offered(), "");
+  EXPECT_EQ(offered(), "BOTH LEFT RIGHT ") << "nothing tells the side";
   Execute("UPDATE SERIESOBJECTS SET IMAGELATERALITY = 'L'");
   for (const char* modality : {"DX", "OP", "MG"}) {
     Execute("UPDATE GENERALSERIES SET MODALITY = :MODALITY", {{"MODALITY", modality}});
