@@ -266,10 +266,11 @@ std::optional<Binary> Make(DbClient& db, const std::string& uid, const Original&
   }
   if (asks_sender) instance.InstanceCreationDate = "";
   const TConfigCompression& compression = Configuration().Compression();
-  return object->ConvertToStream({.TransferSyntaxUID = object->StoreTransferSyntax,  // the script's
+  const std::string& wanted = object->StoreTransferSyntax;  // by the script
+  return object->ConvertToStream({.TransferSyntaxUID = wanted,
                                   .JPEGQuality = compression.JPEGQuality.GetValue(),
                                   .JP2CompRatio = compression.JP2CompRatio.GetValue()},
-                                 /*recompress=*/false);
+                                 !IsLossyTransferSyntax(GetTransferSyntaxFromUID(wanted)));
 }
 
 }  // namespace

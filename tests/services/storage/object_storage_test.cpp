@@ -221,21 +221,27 @@ TEST_F(ObjectStorageTest, CorrectionsDontTellWhomAScriptHides) {
 
 TEST_F(ObjectStorageTest, ImagesAreSentInTheTransferSyntaxThatTheScriptAsksFor) {
   Store(*ct_.Make());
-  const auto sent = [&](const std::string& syntax) {
+  const CTImage lossy{.InstanceNumber = 2};
+  const auto made = lossy.Make();
+  made->ForceCompressionChange({.TransferSyntaxUID = "1.2.840.10008.1.2.4.91"});
+  Store(*made);
+  const auto sent = [&](const CTImage& image, const std::string& syntax) {
     Binary bytes;
     EXPECT_TRUE(CoReplicationService(ServerConnection())
                     .GetReplicationObject(
-                        ct_.SOPInstanceUID(), false,
+                        image.SOPInstanceUID(), false,
                         "begin MyDicomObject.SetStoreTransferSyntax('" + syntax + "') end.",
                         bytes));
     return ReadDicomObject(std::span(bytes))->TransferSyntaxUID();
   };
-  const std::string stored = sent("");
+  const std::string stored = sent(ct_, "");
   for (const std::string syntax : {"1.2.840.10008.1.2.1", "1.2.840.10008.1.2.4.91"}) {
     EXPECT_NE(stored, syntax);
-    EXPECT_EQ(sent(syntax), syntax);
+    for (const CTImage& image : {ct_, lossy}) EXPECT_EQ(sent(image, syntax), syntax);
   }
-  EXPECT_EQ(sent("JPEG"), stored);
+  EXPECT_EQ(sent(ct_, "JPEG"), stored);
+  EXPECT_EQ(sent(lossy, "1.2.840.10008.1.2.4.51"), "1.2.840.10008.1.2.4.91")
+      << "it would lose more";
 }
 
 // Which choose them by what they are or where they come from. No correction tells that.
