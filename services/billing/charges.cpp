@@ -55,9 +55,8 @@ constexpr const char* kModalitySql = R"(
 Ref<TRISFeeScheduleInfo> FindSchedule(DbClient& db, int study) {
   const auto& settings = Configuration().System();
   const bool pays_himself =
-      Value<int>(db, {"SELECT 1 FROM PATIENTSTUDY S"
-                      " JOIN PATIENTMODULE P ON P.INTERNALPATIENTID = S.INTERNALPATIENTID"
-                      " WHERE S.INTERNALSTUDYID = ? AND P.FINANCIALTYPEID = ?",
+      Value<int>(db, {"SELECT 1 FROM PATIENTSTUDY S WHERE S.INTERNALSTUDYID = ?"
+                      " AND FINANCIAL_TYPE_ON(S.INTERNALPATIENTID, S.STUDYDATETIME) = ?",
                       study, settings.SelfPayFinancialTypeID.GetValue()})
           .has_value();
   auto found = Row<TRISFeeScheduleInfo>(

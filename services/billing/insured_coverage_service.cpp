@@ -13,7 +13,6 @@
 #include "services/base/visibility.h"
 #include "services/billing/charges.h"
 #include "services/billing/coverage_levels.h"
-#include "services/billing/payer_order.h"
 #include "services/records/record_access.h"
 
 namespace station {
@@ -75,13 +74,8 @@ void UpdateFinancialType(DbClient& db, int coverage, const std::string& user,
   for (const int patient : Column<IntArray>(
            db, {"SELECT INTERNALPATIENTID FROM PATIENTCOVERAGEMAP WHERE INTERNALCOVERAGEID = ?",
                 coverage})) {
-    const auto type = Value<int>(
-        db, {"SELECT C.FINANCIALTYPEID FROM PATIENTCOVERAGEMAP M"
-             " JOIN INSURANCECOVERAGE I ON I.INTERNALCOVERAGEID = M.INTERNALCOVERAGEID"
-             " JOIN INSURANCECOMPANY C ON C.COMPANYID = I.INTERNALPAYERID"
-             " WHERE M.INTERNALPATIENTID = ? AND I.STATUS = 'A' AND C.FINANCIALTYPEID IS NOT NULL"
-             " ORDER BY %s",
-             patient, PayerOrder("CURRENT_TIMESTAMP")});
+    const auto type =
+        Value<int>(db, {"SELECT PAYER_TYPE_ON(?, CURRENT_TIMESTAMP) FROM RDB$DATABASE", patient});
     if (!type) continue;
     Execute(db, {"UPDATE PATIENTMODULE SET FINANCIALTYPEID = ?, LASTUPDATEUSER = ?,"
                  " CHANGEDBYSESSION = ?"

@@ -294,24 +294,32 @@ TEST_F(ChargesTest, TheInsurerOfTheDayCountsOnceAPatientHasChangedIt) {
   ASSERT_EQ(coverages_.AddInsuredCoverage(7, present, "", "", out).ErrorMessage, "");
   EXPECT_EQ(Number("SELECT FINANCIALTYPEID FROM PATIENTMODULE"), 6);
   Execute("UPDATE INSURANCECOMPANY SET FEESCHEDULEID = IIF(COMPANYID = 9, 903, 904)");
+  const auto listed = [&] {
+    return CoPatientAndStudyQueryService(admin_)
+        .GetStudiesForUserMatchingCriteria(Request())
+        .StudySourceInfoList[0];
+  };
   const struct {
-    const char *day, *insurer, *schedule;
-  } cases[] = {{"'2023-12-31 18:00'", "Rock", "Insurer"},  // the nearest one
-               {"'2024-12-31 18:00'", "Rock", "Insurer"},
-               {"'2025-01-01 08:00'", "Roll", "Default"},
-               {"NULL", "Roll", "Default"}};
+    const char *day, *insurer, *schedule, *type;
+  } cases[] = {{"'2023-12-31 18:00'", "Rock", "Insurer", "PRIVATE"},  // the nearest one
+               {"'2024-12-31 18:00'", "Rock", "Insurer", "PRIVATE"},
+               {"'2025-01-01 08:00'", "Roll", "Default", "PUBLIC"},
+               {"NULL", "Roll", "Default", "PUBLIC"}};
   for (const auto& c : cases) {
     Execute(std::string("UPDATE PATIENTSTUDY SET STUDYDATETIME = ") + c.day);
     TReportInfo header;
     CoReportInfoService(admin_).GetHeaderInfo(Uid(1), header);
     EXPECT_EQ(header.PrimaryInsuranceCompanyName, c.insurer) << c.day;
     EXPECT_THAT(Charge().ErrorMessage, HasSubstr(c.schedule)) << c.day;
+    EXPECT_EQ(listed().FinancialType, c.type) << c.day;
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM WORKLISTDISPLAY WHERE FINANCIALTYPE = '" +
+                     std::string(c.type) + "'"),
+              1)
+        << "searches find it, " << c.day;
   }
   Execute("UPDATE INSURANCECOVERAGE SET EFFECTIVEENDDATE = NULL");
   EXPECT_THAT(Charge().ErrorMessage, HasSubstr("Default")) << "nobody has closed the former one";
-  const TStudySearchResponse found =
-      CoPatientAndStudyQueryService(admin_).GetStudiesForUserMatchingCriteria(Request());
-  EXPECT_EQ(found.StudySourceInfoList[0].InsurancePayers, "Roll, Rock");
+  EXPECT_EQ(listed().InsurancePayers, "Roll, Rock");
 
   // An exam without images is made on the day of its appointment.
   Execute("INSERT INTO APPOINTMENTS (INTERNALSTUDYID, STARTTIME) VALUES (1, '2024-12-31 09:00')");
