@@ -303,7 +303,15 @@ TEST_F(ImportStudyRowsTest, AnExamBelongsToThePhysicianWhoseNameItsDeviceWritesO
                {"Müller-Lang", "Jörg", "MULLER LANG^JOERG", "1"},
                {"St. Clair", "Jörg", "ST CLAIR^JOERG", "1"},
                {"O'Brien", "Jörg", "OBRIEN^JAN", "-"},
-               {"O'Brien", "Jörg", "BRIEN^JOERG", "-"}};
+               {"O'Brien", "Jörg", "BRIEN^JOERG", "-"},
+               {"Smith", "John A.", "SMITH^JOHN", "1"},
+               {"Smith", "John A.", "SMITH^JOHN^ALBERT", "1"},
+               {"Smith", "John A.", "SMITH^JOHN^BERT", "-"},
+               {"Smith", "John", "SMITH^JOHN A, M.D.", "1"},
+               {"Smith", "J.R.", "SMITH^J^R", "1"},
+               {"Smith", "J.R.", "SMITH", "-"},
+               {"Smith", "Ann Marie", "SMITH^ANN^MARIE", "1"},
+               {"Smith", "Ann Marie", "SMITH^ANN", "-"}};
   int number = 0;
   for (const auto& c : cases) {
     DbStatement(connection_,

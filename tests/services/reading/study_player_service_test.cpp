@@ -195,6 +195,7 @@ TEST_F(StudyPlayerServiceTest, AnotherMiddleInitialMeansAColleagueWhoIsNoUser) {
                                             {"M.D.", true},
                                             {"B. MD", false},
                                             {"BEATRICE", false},
+                                            {"LEE", false},
                                             {"Dr. med.", true},
                                             {"Ph.D., FACR", true},
                                             {"DPM", true},
@@ -229,6 +230,11 @@ TEST_F(StudyPlayerServiceTest, AnotherMiddleInitialMeansAColleagueWhoIsNoUser) {
       "UPDATE STUDYPLAYERLIST SET FIRSTNAME = 'SUSAN D', MIDDLENAME = NULL"
       " WHERE INTERNALSTUDYID = 1 AND PLAYERTYPE = 0");
   EXPECT_THAT(ListOf("sam"), ElementsAre(1)) << "whose account has the initial there, too";
+  Execute("UPDATE USERLIST SET FIRSTNAME = 'Susan', MIDDLENAME = 'Dora' WHERE USERNAME = 'sam'");
+  Execute(
+      "UPDATE STUDYPLAYERLIST SET FIRSTNAME = 'SUSAN', MIDDLENAME = 'D', NAMESUFFIX = 'MD'"
+      " WHERE INTERNALSTUDYID = 3");
+  EXPECT_THAT(ListOf("sam"), ElementsAre(1, 3)) << "of two with one first name";
 }
 
 TEST_F(StudyPlayerServiceTest, PeopleWhoStayAreLeftToDevices) {
@@ -276,6 +282,18 @@ TEST_F(StudyPlayerServiceTest, AStudyThatADeviceTellsOfComesFromTheOnlyPracticeO
                      " WHERE INTERNALSTUDYID = 2 AND PLAYERTYPE = 1"),
               facility)
         << name << " it was, says the device now; Grey works at two";
+  }
+
+  Execute("UPDATE USERLIST SET MIDDLENAME = 'A.' WHERE USERNAME = 'karev'");
+  for (const auto& [middle_name, facility] : {std::pair("A", 9), {"B", 0}}) {
+    Execute(
+        "UPDATE STUDYPLAYERLIST SET LASTNAME = 'KAREV', MIDDLENAME = :NAME"
+        " WHERE INTERNALSTUDYID = 2 AND PLAYERTYPE = 1",
+        {{"NAME", middle_name}});
+    EXPECT_EQ(Number("SELECT COALESCE(REFERRINGFACILITY, 0) FROM WORKLISTDISPLAY"
+                     " WHERE INTERNALSTUDYID = 2"),
+              facility)
+        << middle_name;
   }
 }
 
