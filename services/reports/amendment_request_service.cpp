@@ -131,18 +131,24 @@ class TAmendmentRequestService : public TZRSecureRemoteADODataModule,
       if (has_open(kNew)) {
         new_status = UpdateStudyStatus ? to_be_amended : 0;
       } else if (has_open()) {
-        if (!has_open(kAmended) || IsSigned(requests)) {
+        // Those that were reviewed while a new one was saved have stayed open.
+        const Sql reviewed{
+            "INTERNALSTUDYID IN %s AND STATUS <> ? AND STUDYAMENDMENTCOMPLETED = 'N'",
+            InList(group), kNew};
+        TAmendmentRequestInfoList open = requests;
+        for (const TAmendmentRequestInfo& other : Read({"WHERE %s", reviewed})) {
+          if (std::ranges::count(requests, other.RequestId, &TAmendmentRequestInfo::RequestId) == 0)
+            open.Add(other);
+        }
+        if (IsSigned(open)) {
           new_status = Value<int>(*this, {kEarlierStatusSql, to_be_amended, study_uid})
                            .value_or(Configuration().System().SignedStatusValue.GetValue());
         }
         for (TAmendmentRequestInfoList* const list : {&requests, &shown}) {
           for (TAmendmentRequestInfo& request : *list) request.StudyAmendmentCompleted = true;
         }
-        // Those that were reviewed while a new one was saved have stayed open.
-        Execute(*this, {"UPDATE AMENDMENTREQUEST SET STUDYAMENDMENTCOMPLETED = 'Y'"
-                        " WHERE INTERNALSTUDYID IN %s AND STATUS <> ?"
-                        " AND STUDYAMENDMENTCOMPLETED = 'N'",
-                        InList(group), kNew});
+        Execute(*this,
+                {"UPDATE AMENDMENTREQUEST SET STUDYAMENDMENTCOMPLETED = 'Y' WHERE %s", reviewed});
       }
       for (std::size_t i = 0; i < requests.size(); ++i) {
         Save(requests[i], study, group);

@@ -169,6 +169,23 @@ TEST_F(AmendmentRequestTest, ARefusalThatWasSavedWithANewRequestIsClosedWithThat
   EXPECT_TRUE(is_free());
 }
 
+TEST_F(AmendmentRequestTest, TheStudyWaitsForAnAmendmentThatWasSavedWithANewRequest) {
+  AddPatient("P1");
+  AddStudy(1, "P1", {{"STATUSORDER", 200}});
+  CoAmendmentRequestService service(LogIn(TestDatabase::kAdministrator));
+  TAmendmentRequestInfoList requests;
+  for (const int status : {30, 10}) {
+    requests.Add().RequestId = -1;
+    requests[requests.size() - 1].Status = status;
+    requests[requests.size() - 1].TargetSOPInstanceUID = "1.5." + std::to_string(status);
+  }
+  service.PostAmendmentRequestList(Uid(1), "", "", requests, true, requests);
+  TAmendmentRequestInfoList second;
+  second.Add(requests[1]).Status = 20;
+  service.PostAmendmentRequestList(Uid(1), "", "", second, true, second);
+  EXPECT_EQ(Number("SELECT STATUSORDER FROM PATIENTSTUDY"), 170);
+}
+
 // Requests are numbered, and numbers can be guessed.
 TEST_F(AmendmentRequestTest, ARequestStaysWithItsStudy) {
   for (const int number : {1, 2}) {
