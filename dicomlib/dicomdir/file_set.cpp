@@ -1,5 +1,6 @@
 #include "dicomlib/dicomdir/file_set.h"
 
+#include <algorithm>
 #include <cctype>
 #include <stdexcept>
 
@@ -11,16 +12,25 @@
 #include "dicomlib/identity.h"
 #include "dicomlib/item_access.h"
 #include "dicomlib/logging.h"
+#include "dicomlib/paths.h"
 #include "dicomlib/replacement.h"
 
 namespace quennic {
 namespace {
 
-constexpr const char* kFileName = "DICOMDIR";
-
 bool is_listed_instance(E_DirRecType type) {
   return type == ERT_Image || type == ERT_SRDocument || type == ERT_Presentation ||
          type == ERT_Waveform || type == ERT_KeyObjectDoc;
+}
+
+// std::toupper obeys the locale of the host program: a Turkish one would keep the "i".
+char capital(char c) {
+  return static_cast<char>(c >= 'a' && c <= 'z' ? c - 'a' + 'A' : c);
+}
+
+std::string in_capitals(std::string text) {
+  std::transform(text.begin(), text.end(), text.begin(), capital);
+  return text;
 }
 
 // Calls `visit` for each record below `parent` but those that only point to a shared one.
@@ -41,13 +51,31 @@ void show(DcmItem& record, const std::vector<DcmTagKey>& attributes, DataObject&
 // DCMTK would quietly begin a new DICOMDIR in place of one that it cannot read, so it is given
 // nothing to read at first.
 FileSet::FileSet(const std::filesystem::path& folder, const char* id)
-    : DcmDicomDir(OFFilename("/dev/null"), id), folder_(folder) {
-  const std::filesystem::path path = folder / kFileName;
-  if (!std::filesystem::exists(path)) return;
-  const OFCondition read = getDirFileFormat().loadFile(OFFilename(path.c_str()));
-  if (read.bad()) throw std::runtime_error("cannot read " + path.string() + ": " + read.text());
+    : DcmDicomDir(OFFilename("/dev/null"), id), folder_(folder), file_(folder / named("DICOMDIR")) {
+  if (!std::filesystem::exists(file_)) return;
+  const OFCondition read = getDirFileFormat().loadFile(OFFilename(file_.c_str()));
+  if (read.bad()) throw std::runtime_error("cannot read " + file_.string() + ": " + read.text());
   createNewElements(id);  // those that are missing
   convertLinearToTree();
+}
+
+std::filesystem::path FileSet::named(std::string_view listed) {
+  std::filesystem::path file;
+  for (const std::filesystem::path& name : file_path(listed)) {
+    const std::filesystem::path folder = folder_ / file;
+    file /= name;
+    std::error_code ignored;
+    if (std::filesystem::exists(folder / name, ignored)) continue;
+    const auto [names, is_new] = names_.try_emplace(folder);
+    if (is_new) {
+      for (const auto& entry : std::filesystem::directory_iterator(folder, ignored))
+        names->second.emplace(in_capitals(entry.path().filename()), entry.path().filename());
+    }
+    const auto found = names->second.find(in_capitals(name));
+    if (found == names->second.end()) return listed;
+    file.replace_filename(found->second);
+  }
+  return file;
 }
 
 Siblings& FileSet::below(DcmDirectoryRecord& parent) {
@@ -85,7 +113,7 @@ OFCondition FileSet::save() {
   OFCondition result = getDirFileFormat().validateMetaInfo(kSyntax, EWM_fileformat);
   if (result.bad()) return result;
 
-  Replacement file(folder_ / kFileName);
+  Replacement file(file_);
   SinkStream stream([&](std::span<const std::uint8_t> bytes) { return file.write(bytes); });
   DcmWriteCache cache;
   meta.transferInit();
@@ -121,6 +149,13 @@ void FileSet::list(const Visitor& visit) {
     show(record, tags, shown);
     visit(type, shown);
   };
+  const auto tell_file = [&](DcmItem& record, E_DirRecType type) {
+    show(record, kFile, shown);
+    std::string name = named(stored_text(record, DCM_ReferencedFileID));
+    std::replace(name.begin(), name.end(), '/', '\\');
+    PutStringElement(DCM_ReferencedFileID, name.c_str(), &shown.dataset());
+    visit(type, shown);
+  };
   for_each_record(getRootRecord(), [&](DcmDirectoryRecord& patient, E_DirRecType patient_type) {
     if (patient_type != ERT_Patient) return;
     shown.dataset().clear();
@@ -129,11 +164,11 @@ void FileSet::list(const Visitor& visit) {
     for_each_record(patient, [&](DcmDirectoryRecord& study, E_DirRecType study_type) {
       if (study_type == ERT_Study) tell(study, ERT_Study, attributes_of(ERT_Study));
       for_each_record(study, [&](DcmDirectoryRecord& series, E_DirRecType type) {
-        if (type == ERT_Private) tell(series, type, kFile);
+        if (type == ERT_Private) tell_file(series, type);
         if (type != ERT_Series) return;
         tell(series, type, attributes_of(type));
         for_each_record(series, [&](DcmDirectoryRecord& instance, E_DirRecType instance_type) {
-          if (is_listed_instance(instance_type)) tell(instance, instance_type, kFile);
+          if (is_listed_instance(instance_type)) tell_file(instance, instance_type);
         });
       });
     });
@@ -154,8 +189,7 @@ std::string referenced_file_id(std::string_view path) {
     if (c == '\\' || c == '/') begins_part = !id.empty();
     if (c >= 0x80 || (!std::isalnum(c) && c != '_')) continue;
     if (std::exchange(begins_part, false)) id += '\\';
-    // std::toupper obeys the locale of the host program: a Turkish one would keep the "i".
-    id += static_cast<char>(c >= 'a' && c <= 'z' ? c - 'a' + 'A' : c);
+    id += capital(static_cast<char>(c));
   }
   return id;
 }

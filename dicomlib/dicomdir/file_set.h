@@ -2,6 +2,7 @@
 
 #include <filesystem>
 #include <functional>
+#include <map>
 #include <string>
 #include <string_view>
 #include <unordered_map>
@@ -30,14 +31,21 @@ class FileSet final : private DcmDicomDir {
   OFCondition save();
 
   // Reports patients, studies, series, instances in their order. The object holds the attributes of
-  // the record and of those above it, in UTF-8.
+  // the record and of those above it, in UTF-8, and each file the name that it has in the folder.
   using Visitor = std::function<void(E_DirRecType, DataObject&)>;
   void list(const Visitor& visit);
 
  private:
+  // A listed file under the name that it has in its folder. Lists have capitals, but Linux shows
+  // the names of many discs in small letters. What isn't there keeps the listed name.
+  std::filesystem::path named(std::string_view listed);
+
   Siblings& below(DcmDirectoryRecord& parent);
 
   std::filesystem::path folder_;
+  using Names = std::unordered_map<std::string, std::string>;  // by the same in capitals
+  std::map<std::filesystem::path, Names> names_;               // of the folders that were read
+  std::filesystem::path file_;                                 // the DICOMDIR
   std::unordered_map<DcmDirectoryRecord*, Siblings> siblings_;
 };
 

@@ -47,7 +47,9 @@ QUENNIC_API bool DCMAddDicomDir(_DcmDicomDirHnd* directory, const char* file_pat
 /* Replaces the DICOMDIR file, or leaves it when writing fails. */
 QUENNIC_API bool DCMWriteDicomDir(_DcmDicomDirHnd* directory);
 
-/* Reports patients, studies, series and instances in the order in which they are stored. */
+/* Reports patients, studies, series and instances in the order in which they are stored, and each
+ * file under the name that it has in the folder: Linux shows those of many discs in small letters.
+ */
 QUENNIC_API bool DCMListDicomDir(_DcmDicomDirHnd* directory, QuennicRecordCallback callback,
                                  void* user);
 

@@ -220,6 +220,20 @@ TEST_F(FileSet, WritesPathsTheWayOfDicom) {
   EXPECT_FALSE(DCMAddDicomDir(directory.get(), path.c_str(), "..."));
 }
 
+// As Linux does with discs that have no other names than those of ISO 9660.
+TEST_F(FileSet, IsFoundInSmallLetters) {
+  fs::create_directory(folder / "IMAGES");
+  add("IMAGES/IM1", Attributes{});
+  EXPECT_TRUE(DCMWriteDicomDir(directory.get()));
+  for (const auto& [from, to] :
+       {std::pair{"DICOMDIR", "dicomdir"}, {"IMAGES", "Images"}, {"Images/IM1", "Images/im1"}})
+    fs::rename(folder / from, folder / to);
+  directory.reset(DCMNewDicomDir(folder.Path().c_str(), nullptr));
+  ASSERT_EQ(list(0x0004, 0x1500), (Lines{"10 ", "15 ", "14 ", "4 Images\\im1"}));
+  EXPECT_TRUE(DCMWriteDicomDir(directory.get()));
+  EXPECT_FALSE(fs::exists(folder / "DICOMDIR")) << "it would stand beside the other one";
+}
+
 TEST_F(FileSet, FindsStudiesThatOnlyTheirFileTells) {
   // As if another maker had written the record: in place of its UID it names a file.
   add("IM1", {{{0x0020, 0x0010}, "IM1"}});
