@@ -226,6 +226,27 @@ TEST_F(ImportStudyRowsTest, AnExamWaitsForItsOwnImagesOnceWrongOnesAreDeletedOne
   }
 }
 
+// Somebody is scanned with an entry of last week.
+TEST_F(ImportStudyRowsTest, AnExamReturnsToItsDayWithoutTheImagesOfALaterOne) {
+  const auto own = MakeObject(1);
+  own->SeriesAttribute.SeriesDate = "20200131";
+  own->SeriesAttribute.SeriesTime = "101500";
+  Import(*own);
+  for (const bool is_corrected : {false, true}) {
+    const auto wrong = MakeNewerObject(2);
+    wrong->StudyAttribute.StudyDate = "20200207";
+    wrong->SeriesAttribute.SeriesInstanceUID = "1.2.3.8";
+    wrong->SeriesAttribute.SeriesDate = "20200207";
+    Import(*wrong);
+    EXPECT_EQ(Rows("SELECT STUDYDATETIME FROM PATIENTSTUDY"), "2020-02-07 10:15");
+    if (is_corrected)
+      DbStatement(connection_, "UPDATE PATIENTSTUDY SET ISCORRECTED = 'Y'").Execute();
+    DbStatement(connection_, "EXECUTE PROCEDURE DELETESERIES('1.2.3.8', 'admin')").Execute();
+    EXPECT_EQ(Rows("SELECT STUDYDATETIME FROM PATIENTSTUDY"),
+              is_corrected ? "2020-02-07 10:15" : "2020-01-31 10:15");
+  }
+}
+
 TEST_F(ImportStudyRowsTest, PeopleCodesAndAllergiesGoBothWays) {
   auto object = MakeObject(1);
   auto& study = object->StudyAttribute;
