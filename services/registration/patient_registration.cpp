@@ -217,6 +217,14 @@ bool TakeOthersChanges(const std::string& session, TPatientRegistrationInfo stor
   stored.InsuranceFacilityID = form.InsuranceFacilityID;  // not saved
   stored.InsuranceFacilityName = form.InsuranceFacilityName;
   if (IsSameRecord(form, stored, TPatientRegistrationInfo::Type, "PatientVersion")) return false;
+  // A colleague has taken it away, and this user has left it alone.
+  std::erase_if(form.PatientAllergyList.Elements(), [&](const RecordPointer& sent) {
+    const auto& allergy = static_cast<const TPatientAllergyInfo&>(*sent.Get());
+    return !Names(stored.PatientAllergyList, allergy) &&
+           std::ranges::any_of(known.PatientAllergyList, [&](const TPatientAllergyInfo& shown) {
+             return IsSameRecord(shown, allergy, TPatientAllergyInfo::Type);
+           });
+  });
   for (const TPatientAllergyInfo& allergy : stored.PatientAllergyList) {
     if (!Names(known.PatientAllergyList, allergy) && !Names(form.PatientAllergyList, allergy)) {
       form.PatientAllergyList.Add(allergy);

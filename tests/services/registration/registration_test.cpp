@@ -86,6 +86,11 @@ TEST_F(RegistrationTest, AFormComesBackAsItWasFilledIn) {
   EXPECT_EQ(read.ContactCity, "Llanfairpwllgwyngyllgoge");
   EXPECT_EQ(read.EmergencyLastName.size(), 64) << "a newcomer isn't refused for it";
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTMODULE WHERE LANGUAGE = 'de'"), 1);
+  Patient again;
+  int conflict;
+  desk_.AutoDetectPatientConflict(read, "", "", again, 0, conflict);
+  EXPECT_EQ(again.InternalPatientID, read.InternalPatientID);
+  EXPECT_EQ(again.Language, "German");
   Insert(
       "CONFIG",
       {{"USERNAME", "SYSTEM"}, {"ITEM", "Allow Editing of Patient Language"}, {"BOOLVALUE", "N"}});
@@ -244,6 +249,22 @@ TEST_F(RegistrationTest, AnAllergyIsOnlyTakenAwayByAWindowThatShowsIt) {
   windows[1].PatientAllergyList.clear();
   ASSERT_EQ(Save(admin_, windows[1]).ErrorMessage, "");
   EXPECT_THAT(windows[1].PatientAllergyList, SizeIs(0));
+}
+
+TEST_F(RegistrationTest, AnAllergyThatAColleagueHasTakenAwayStaysAway) {
+  AddPatient("P1", {{"INTERNALPATIENTID", 7}});
+  Patient mine = desk_.GetPatientRegistration(7);
+  mine.PatientAllergyList.Add().AllergyName = "Nuts";
+  ASSERT_EQ(Save(admin_, mine).ErrorMessage, "");
+  const ServiceConnection clerk = LogIn("CLERK");
+  Patient theirs = CoPatientRegistrationInfoService(clerk).GetPatientRegistration(7);
+  theirs.PatientAllergyList.clear();
+  ASSERT_EQ(Save(clerk, theirs).ErrorMessage, "");
+  desk_.UpdateFinancialType("P1", 1);  // beside the form, which may be saved since
+  mine.PatientAllergyList.Add().AllergyName = "Eggs";
+  ASSERT_EQ(Save(admin_, mine).ErrorMessage, "");
+  ASSERT_THAT(mine.PatientAllergyList, SizeIs(1));
+  EXPECT_EQ(mine.PatientAllergyList[0].AllergyName, "Eggs");
 }
 
 TEST_F(RegistrationTest, AnOlderFormDoesNotPutInsurancesBackIntoTheirFormerOrder) {
