@@ -465,7 +465,11 @@ void StudyStep::ProcessArrival() {
 void StudyStep::MoveVisit() {
   const bool is_made_now = row_.IsStored() && found_.study->IsNull("IMAGESSINCE") &&
                            !row_.IsNull("IMAGESSINCE") && !row_.IsNull("STUDYDATETIME");
-  if (!is_made_now) return;
+  // The images may name another visit.
+  if (!is_made_now ||
+      row_.AsInteger("INTERNALVISITID") != found_.study->AsInteger("INTERNALVISITID")) {
+    return;
+  }
   DbStatement(connection_, "EXECUTE PROCEDURE MOVE_VISIT(:STUDY, :NEWTIME, :SESSION)")
       .Execute({{"STUDY", row_.AsInteger("INTERNALSTUDYID")},
                 {"NEWTIME", row_.AsDateTime("STUDYDATETIME")},

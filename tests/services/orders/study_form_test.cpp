@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include <functional>
+#include <map>
 
 #include "contract/patient_studies_and_linked_patient_studies_service.h"
 #include "contract/patient_study_series_record_service.h"
@@ -586,8 +587,9 @@ TEST_F(StudyFormTest, AVisitIsAddedOnceAndGetsItsDateWithTheExam) {
   EXPECT_EQ(visit_on(std::floor(Now())), visits[0].InternalVisitID);
 }
 
-// Otherwise the next exam that is planned for the former day would join it.
-TEST_F(StudyFormTest, AVisitMovesWithItsLastExamOfTheDay) {
+// Otherwise the next exam that is planned for the former day would join it, and a weight that is
+// measured next month would count for today's exam.
+TEST_F(StudyFormTest, ExamsShareTheVisitOfTheirDay) {
   const TDateTime today = std::floor(Now()) + 0.5;
   Study exams[2];
   for (Study& exam : exams) {
@@ -595,23 +597,37 @@ TEST_F(StudyFormTest, AVisitMovesWithItsLastExamOfTheDay) {
     exam.InternalPatientID = 7;
     exam.StatusOrder = 20;
     exam.StudyDateTime = today;
+    exam.PatientVisitInfo->AmbulatoryStatus = "WHEELCHAIR";
     ASSERT_EQ(Post(forms_, exam).ErrorMessage, "");
   }
-  const auto moved_to = [&](Study exam, int days) {
-    exam = forms_.GetStudyInfo(exam.StudyInstanceUID);
-    exam.StudyDateTime = today + days;
-    EXPECT_EQ(Post(forms_, exam).ErrorMessage, "");
-    return std::lround(forms_.GetPatientVisitList(7)[0].VisitDateTime - today);
+  // Saves the exam's form with another date and weight, and returns the visits with their weights.
+  const auto move = [&](int exam, int days, double weight) {
+    Study form = forms_.GetStudyInfo(exams[exam].StudyInstanceUID);
+    EXPECT_EQ(form.PatientVisitInfo->AmbulatoryStatus, "WHEELCHAIR");
+    form.StudyDateTime = today + days;
+    form.PatientVisitInfo->Weight = weight;
+    EXPECT_EQ(Post(forms_, form).ErrorMessage, "");
+    std::map<long, double> visits;
+    for (const auto& visit : forms_.GetPatientVisitList(7)) {
+      visits[std::lround(visit.VisitDateTime - today)] = visit.Weight;
+    }
+    return visits;
   };
-  EXPECT_EQ(moved_to(exams[0], 7), 0) << "the other one is still today";
-  EXPECT_EQ(moved_to(exams[1], 7), 7);
+  using Visits = std::map<long, double>;
+  EXPECT_EQ(move(0, 7, 0), (Visits{{0, 0}, {7, 0}})) << "the other one is still today";
+  EXPECT_EQ(move(1, 7, 0), (Visits{{7, 0}}));
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTVISIT WHERE ISCORRECTED = 'Y'"), 0)
       << "the weight that a device measures still counts";
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE ISVISITCHOSEN = 'Y'"), 0);
+  EXPECT_EQ(move(0, 7, 70), (Visits{{7, 70}}));
+  EXPECT_EQ(move(1, 30, 70), (Visits{{7, 70}, {30, 0}})) << "it was measured for the other one";
+  EXPECT_EQ(move(1, 31, 65), (Visits{{7, 70}, {31, 65}}));
+  EXPECT_EQ(move(1, 7, 65), (Visits{{7, 70}}));
   exams[0] = forms_.GetStudyInfo(exams[0].StudyInstanceUID);
   exams[0].PatientVisitInfo->VisitNumber = "ADM7";
   ASSERT_EQ(Post(forms_, exams[0]).ErrorMessage, "");
-  EXPECT_EQ(moved_to(exams[0], 8), 7);
-  EXPECT_EQ(moved_to(exams[1], 8), 7) << "an admission stays";
+  EXPECT_EQ(move(0, 8, 70), (Visits{{7, 70}}));
+  EXPECT_EQ(move(1, 8, 70), (Visits{{7, 70}})) << "an admission stays";
 }
 
 // Patients who stay for days have one number for all that is done.

@@ -1043,7 +1043,9 @@ TEST_F(PatientMergeTest, AnOrderThatFindsItsImagesIsToBeRead) {
                        Uid(study + 1) + "' AND STUDYDATETIME = '2020-01-31'"),
                 60)
           << "that of the date on which it was made";
-      EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTVISIT WHERE VISITDATETIME = '2020-01-31'"),
+      EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY S JOIN PATIENTVISIT V"
+                       " ON V.INTERNALVISITID = S.INTERNALVISITID"
+                       " WHERE V.VISITDATETIME = '2020-01-31'"),
                 study / 2 + 1)
           << "so was its visit";
       EXPECT_EQ(Number("SELECT COUNT(ISCORRECTED) FROM PATIENTVISIT"), 0) << "by no user";
