@@ -511,10 +511,10 @@ DbValue RowSearch::PlaceOfSeries() const {
   return found_.series ? DbValue(found_.series->AsInteger("INTERNALSTUDYID")) : DbValue();
 }
 
-// Users move the series of an exam that was made under another patient's name. What the device only
-// now sends of it, such as a reconstruction, was made between the images that were moved, and
-// before those of the other patient. Of that one, another device may send earlier ones late. The
-// study that was left without images may be deleted by now.
+// Users move the series of somebody who was scanned under another patient's name, before that one
+// or afterwards. What the device only now sends of it, such as a reconstruction, was made before
+// the last of these images was, and belongs to whoever was scanned last until then. The study that
+// was left without images may be deleted by now.
 std::optional<DbRow> RowSearch::StudyOfMovedImages(const std::optional<DbRow>& own_study) const {
   const auto& instance = object_.SeriesObjectAttribute;
   const auto made =
@@ -532,18 +532,19 @@ std::optional<DbRow> RowSearch::StudyOfMovedImages(const std::optional<DbRow>& o
       " LEFT JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = G.INTERNALSTUDYID"
       " WHERE COALESCE(G.FIRSTSTUDYINSTANCEUID, G.STUDYINSTANCEUID) = :UID"
       " AND SHOWS_EXAM(O.SOPCLASSUID))"
-      " SELECT FIRST 1 I.INTERNALSTUDYID + 0 FROM IMAGES I"
-      " WHERE I.STUDYINSTANCEUID <> :UID AND I.INTERNALPATIENTID <> :OWNER"
+      " SELECT FIRST 1 IIF(I.STUDYINSTANCEUID <> :UID AND I.INTERNALPATIENTID <> :OWNER"
       " AND I.INTERNALSTUDYID = COALESCE(:PLACE, I.INTERNALSTUDYID)"
-      " GROUP BY 1 HAVING MIN(I.BEGUN) <= :MADE AND MAX(I.MADE) >= :MADE"
-      " AND NOT EXISTS(SELECT 1 FROM IMAGES L"
-      " WHERE L.STUDYINSTANCEUID = :UID AND L.BEGUN <= :MADE)");
+      " AND EXISTS(SELECT 1 FROM IMAGES M"
+      " WHERE M.INTERNALSTUDYID = I.INTERNALSTUDYID AND M.MADE >= :MADE), I.INTERNALSTUDYID, NULL)"
+      " FROM IMAGES I WHERE I.BEGUN <= :MADE"
+      " ORDER BY I.BEGUN DESC, IIF(I.STUDYINSTANCEUID = :UID, 0, 1)");
   moved.Open({{"UID", own_study ? own_study->AsString("STUDYINSTANCEUID")
                                 : object_.StudyAttribute.StudyInstanceUID()},
               {"OWNER", own_study ? own_study->AsInteger("INTERNALPATIENTID") : 0},
               {"PLACE", PlaceOfSeries()},
               {"MADE", *made}});
-  return moved.Fetch() ? FindStudy(connection_, moved[0].AsInteger()) : std::nullopt;
+  if (!moved.Fetch() || moved[0].IsNull()) return std::nullopt;
+  return FindStudy(connection_, moved[0].AsInteger());
 }
 
 // Else the object would bring back the former study after that was deleted. Its series may have

@@ -1529,10 +1529,11 @@ TEST_F(PatientMergeTest, LateImagesStayWithTheirPatientWhenSomebodyElsesAreMoved
   for (int copy = 0; copy < 2; ++copy) scan(".0", "101600");  // Jane's, which is sent again
   scan(".3", "101700");
   scan(".4", "091500");
+  scan(".5", "101600");  // Jane's again
   EXPECT_EQ(ReadRows(*BorrowConnection(*GetADODBPool()),
                      "SELECT S.PATIENTID FROM GENERALSERIES G JOIN PATIENTSTUDY S"
                      " ON S.INTERNALSTUDYID = G.INTERNALSTUDYID ORDER BY G.SERIESINSTANCEUID"),
-            "P1; P1; P1; P2; P2; P2");
+            "P1; P1; P1; P2; P2; P2; P1");
 }
 
 // Alba was chosen at the scanner for Jane, whose exam is corrected in one of four ways. Alba is
