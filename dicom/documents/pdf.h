@@ -70,6 +70,8 @@ class VEXDRA_EXPORTED TZRDicomPDF : public TZRDicomObject, public IZRDicomDocume
   void GenerateNewSeries();  // of today
   // The image that it was made from.
   TZRReferencedSeq SourceImage() const { return {DicomInfo(), reference::kSourceImage}; }
+  // The report whose pages it has, as on the disc of a patient.
+  TZRReferencedSeq SourceDocument() const { return {DicomInfo(), reference::kSourceDocument}; }
 };
 
 // A document without a file yet.

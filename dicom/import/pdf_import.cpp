@@ -28,6 +28,10 @@ void TPDFDicomImportModule::ProcessKindInfo(DbConnection& connection, TZRDicomOb
   const auto& pdf = dynamic_cast<TZRDicomPDF&>(object);
   if (pdf.PDFAttribute.ReportData().empty())
     throw EInvalidDICOM("The object has no PDF file in it");
+  // A disc that was made here comes back. Nobody would amend the copy with the report.
+  const std::string report = pdf.SourceDocument().SOPInstanceUID();
+  if (CanBeFound(report) && FindObjectRow(connection, tables::kReport, report))
+    throw EDiscardObject("Report " + report + " already exists.");
   const std::string uid = object.SeriesObjectAttribute.SOPInstanceUID();
   DbRow row = FindOrMakeRow(connection, tables::kPDFDocument, uid);
   AssignDocument(connection, row, pdf, kDiagnosticReport);

@@ -9,6 +9,7 @@ namespace reference {
 inline constexpr DcmTagKey kStudy{0x0008, 0x1110};
 inline constexpr DcmTagKey kImage{0x0008, 0x1140};        // a localizer, say
 inline constexpr DcmTagKey kSourceImage{0x0008, 0x2112};  // that this one was made from
+inline constexpr DcmTagKey kSourceDocument{0x0042, 0x0013};
 }  // namespace reference
 
 // The object that a data set, or an item in it, refers to in one of these:

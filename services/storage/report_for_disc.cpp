@@ -1,14 +1,17 @@
 #include "services/storage/report_for_disc.h"
 
+#include <algorithm>
 #include <memory>
 #include <span>
 
 #include "contract/wadolibrary.h"
+#include "dicom/derived_uid.h"
 #include "dicom/documents/pdf.h"
 #include "dicom/documents/sr.h"
 #include "dicom/factory.h"
 #include "foundation/log.h"
 #include "foundation/text.h"
+#include "services/base/rows.h"
 #include "services/documents/document_pages.h"
 #include "services/storage/fetch_object.h"
 
@@ -24,6 +27,26 @@ Binary PagesOf(const TZRDicomSR& report, const Binary& file, int user_id) {
     LogMsgFmt("ReportForDisc - No pages of a file of the kind %s: %s", kind, e.what());
   }
   return {};
+}
+
+// The same on every disc: whoever reads several has each report once.
+std::string UIDOfPages(const std::string& report_uid) {
+  return DerivedUID({report_uid, "PDF"});
+}
+
+// All of them, since an earlier disc may have any.
+StringArray FormerVersions(DbClient& db, const std::string& uid) {
+  StringArray versions{uid};
+  for (std::size_t i = 0; i < versions.size(); ++i) {
+    for (const std::string& former : Column<StringArray>(
+             db,
+             {"SELECT PREDSOPINSTANCEUID FROM SRPREDECESSORDOCUMENTS WHERE REFSOPINSTANCEUID = ?",
+              versions[i]})) {
+      if (!std::ranges::count(versions, former)) versions.push_back(former);
+    }
+  }
+  versions.erase(versions.begin());
+  return versions;
 }
 
 }  // namespace
@@ -65,7 +88,13 @@ Binary ReportForDisc(DbClient& db, const ServiceConnection& services, int user_i
   pdf->SeriesAttribute.SeriesInstanceUID = source->SeriesAttribute.SeriesInstanceUID();
   UpdateFromDatabase(db, *pdf);
   pdf->SeriesAttribute.Modality = "DOC";
-  pdf->GenerateNewSeriesInstanceUID();
+  pdf->SeriesAttribute.SeriesInstanceUID = UIDOfPages(source->SeriesAttribute.SeriesInstanceUID());
+  pdf->SeriesObjectAttribute.SetSOPInstanceUID(UIDOfPages(report.SOPInstanceUID));
+  pdf->SourceDocument().SOPClassUID = source->SeriesObjectAttribute.SOPClassUID();
+  pdf->SourceDocument().SOPInstanceUID = report.SOPInstanceUID;
+  for (const std::string& former : FormerVersions(db, report.SOPInstanceUID)) {
+    pdf->PDFAttribute.AddEarlierPredecessor(UIDOfPages(former));
+  }
   return pdf->ToBytes();
 }
 

@@ -368,6 +368,37 @@ TEST_F(PageTest, StandOnADiscForEveryFileThatHasAny) {
   }
 }
 
+// Patients bring several discs, also to where these were made.
+TEST_F(PageTest, OfDiscsAreStoredOnceAndNotBesideTheirReport) {
+  AddPhysician("House", "ISREADINGPHYSICIAN");
+  CoObjectStorageService storage(admin_);
+  const auto pages = [&](const std::string& uid) {
+    TEnhancedSeriesObjectDescriptor report;
+    Ref<TEnhancedSeriesObjectDescriptor> found;
+    report.SOPInstanceUID = uid;
+    return storage.GetVODederoObjectInBackground(report, 0, found);
+  };
+  const auto count_with = [&](const Binary& document) {
+    EXPECT_EQ(storage.StoreObject(document, "").StoreStatus, TStoreStatus::ssSuccess);
+    return Number("SELECT COUNT(*) FROM PDFOBJECTS");
+  };
+  Store(*WriteReport("1.2.3.1.8.1", "3 mm"));
+  const Binary draft = pages("1.2.3.1.8.1");
+  const std::string uid = Sign("1.2.3.1.8.1", LogIn("House"));
+  const Binary first = pages(uid), second = pages(uid);
+  EXPECT_EQ(count_with(first), 0);
+
+  Execute("DELETE FROM SROBJECTS");  // as at another hospital
+  EXPECT_EQ(count_with(draft), 1);
+  EXPECT_EQ(count_with(first), 2);
+  EXPECT_EQ(count_with(second), 2);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM SRPREDECESSORDOCUMENTS R"
+                   " JOIN PDFOBJECTS N ON N.SOPINSTANCEUID = R.REFSOPINSTANCEUID"
+                   " JOIN PDFOBJECTS F ON F.SOPINSTANCEUID = R.PREDSOPINSTANCEUID"),
+            1)
+      << "the draft is replaced there, too";
+}
+
 TEST_F(PageTest, SaysWhyItCantBeShownAndLeavesTheReport) {
   const std::string entities =
       "<!DOCTYPE x [<!ENTITY e SYSTEM 'file:///etc/passwd'>]>"
