@@ -252,9 +252,10 @@ OFCondition DataObject::read_from(std::shared_ptr<const ByteSource> source, E_Fi
     return OFCondition(OFM_dcmdata, 20, OF_error, "The object holds zeros in place of elements");
   }
   const OFCondition result = read(false);
-  if (!is_misdeclared) return result;
+  if (!is_misdeclared && result != EC_PixelDataExplLengthIllegal) return result;
   // Some writers use implicit value representations and declare explicit ones, or the reverse. What
-  // was read may look whole all the same.
+  // was read may look whole all the same. Others uncompress images and go on declaring a
+  // compression.
   if (read(true).bad() || truncated_) return read(false);
   restore_syntax_of_fragments(*this);
   return EC_Normal;

@@ -223,6 +223,12 @@ TEST_F(Files, MayBeEncodedInAnotherWayThanTheyDeclare) {
   ASSERT_TRUE(DCMSaveDDO(open(path).get(), path.c_str()));
   EXPECT_EQ(DCMGetDICOMXferEnum(open(path).get()), QUENNIC_SYNTAX_RLE);
   EXPECT_EQ(read_frame(open(path), 2, kLarge.frame_bytes()), frame(2));
+
+  // Frames that were uncompressed, but still declare their compression.
+  WriteWholeFile(path, rle.substr(0, dataset_at(rle)) + files[1].substr(dataset_at(files[1])));
+  ASSERT_TRUE(open(path));
+  EXPECT_EQ(DCMGetDICOMXferEnum(open(path).get()), QUENNIC_SYNTAX_EXPLICIT);
+  EXPECT_EQ(read_frame(open(path), 2, kLarge.frame_bytes()), frame(2));
 }
 
 TEST_F(Files, LoseMetaHeadersThatAreLongerThanTheySay) {
