@@ -24,7 +24,7 @@ constexpr int kObjectsATime = 1000;
 struct Route {
   std::string rule, destination, user;
   int type, priority;
-  bool with_priors, may_begin_late, keeps_drafts;
+  bool with_priors, keeps_drafts;
   std::string title;  // of a station, in capitals, unless others elsewhere have it, too
 };
 
@@ -42,8 +42,7 @@ std::vector<Route> FindRoutes(DbConnection& connection, const std::string& study
     routes.push_back({query["RULEID"].AsString(), query["DESTINATIONNAME"].AsString(),
                       query["USERNAME"].AsString(), query["DESTINATIONTYPE"].AsInteger(),
                       query["PRIORITY"].AsInteger(), query["ROUTEPRIOR"].AsBoolean(),
-                      query["MAYBEGINLATE"].AsBoolean(), query["KEEPSDRAFTS"].AsBoolean(),
-                      query["TITLE"].AsString()});
+                      query["KEEPSDRAFTS"].AsBoolean(), query["TITLE"].AsString()});
   }
   return routes;
 }
@@ -52,7 +51,7 @@ struct QueuedObject {
   int id;
   std::string uid;        // empty for one that has been deleted meanwhile
   std::string sender;     // has this version
-  bool is_study = false;  // the study's own entry, since its status or physician is new
+  std::string rule;       // in the study's own entry: one that may fit it only now
   TDateTime revised = 0;  // when a user last wrote it: devices' clocks may be ahead
   bool is_draft = false;  // or a dictation
 };
@@ -78,7 +77,7 @@ std::vector<QueuedObject> RoutedBefore(DbConnection& connection, const std::stri
       "SELECT 1 FROM ROUTINGOBJECTQUEUE Q WHERE Q.SOPINSTANCEUID = O.SOPINSTANCEUID)");
   std::vector<QueuedObject> objects;
   for (query.Open({{"STUDY", study}}); query.Fetch();) {
-    objects.push_back({0, query[0].AsString(), query[1].AsString(), false, query[2].AsDateTime()});
+    objects.push_back({0, query[0].AsString(), query[1].AsString(), {}, query[2].AsDateTime()});
   }
   return objects;
 }
@@ -155,7 +154,6 @@ bool RouteStudy(const ServiceConnection& station, DbConnection& connection,
     const std::vector<QueuedObject> earlier = RoutedBefore(connection, study);
     std::vector<QueuedObject> whole = objects;
     whole.insert(whole.end(), earlier.begin(), earlier.end());
-    const bool has_changed = std::ranges::any_of(objects, &QueuedObject::is_study);
     std::vector<Route> former;  // takes long to find while all of a large study waits
     if (!earlier.empty()) former = FindRoutes(connection, study, 0);
     for (const Route& route : routes) {
@@ -164,7 +162,7 @@ bool RouteStudy(const ServiceConnection& station, DbConnection& connection,
       });
       try {
         const bool is_whole =
-            is_first_time || (has_changed && route.may_begin_late &&
+            is_first_time || (std::ranges::count(objects, route.rule, &QueuedObject::rule) > 0 &&
                               Lacks(connection, study, route.destination, earlier));
         SendOn(station, connection, study, route, is_whole ? whole : objects);
       } catch (const EROException& failure) {
@@ -194,7 +192,7 @@ bool RouteObjects(const ServiceConnection& station) {
     DbStatement queue(
         *connection,
         "SELECT Q.OBJECTID, O.SOPINSTANCEUID, Q.STUDYINSTANCEUID, UPPER(Q.SENDERAETITLE),"
-        " Q.SOPINSTANCEUID IS NULL,"
+        " Q.RULEID,"
         " G.SERIESINSTANCEUID IS NOT NULL AND NOT GOES_ALONG(O.SOPINSTANCEUID, G.MODALITY)"
         " FROM ROUTINGOBJECTQUEUE Q"
         " LEFT JOIN SERIESOBJECTS O ON O.SOPINSTANCEUID = Q.SOPINSTANCEUID"
@@ -203,7 +201,7 @@ bool RouteObjects(const ServiceConnection& station) {
     for (queue.Open({{"COUNT", kObjectsATime}}); queue.Fetch(); ++count) {
       last = queue[0].AsInteger();
       studies[queue[2].AsString()].push_back({last, queue[1].AsString(), queue[3].AsString(),
-                                              queue[4].AsBoolean(), 0, queue[5].AsBoolean()});
+                                              queue[4].AsString(), 0, queue[5].AsBoolean()});
     }
   }
   bool are_all_routed = true;

@@ -1253,6 +1253,26 @@ TEST_F(SendingTest, ARuleForAPhysicianSendsTheWholeStudyOnceItIsThatOnes) {
   EXPECT_EQ(sent(), 1) << "its images";
 }
 
+TEST_F(SendingTest, AnExamThatIsCorrectedGoesWhollyWhereItBelongs) {
+  AddRule(1, {{"INSTITUTIONNAME", "EAST"}, {"MODALITY", "CT"}, {"BODYPART", "CHEST"}});
+  const std::pair<const char*, const char*> corrections[] = {
+      {"INSTITUTIONNAME", "EAST"},
+      {"SCHEDULEDMODALITY", "CT"},
+      {"SCHEDULEDBODYPARTEXAMINED", "CHEST"}};
+  const auto correct = [](const std::string& column, const char* value) {
+    Execute("UPDATE PATIENTSTUDY SET " + column + " = :VALUE", {{"VALUE", value}});
+    RouteObjects(ServerConnection());
+    return Number("SELECT COUNT(*) FROM TRANSMITLIST");
+  };
+  for (const auto& [column, value] : corrections) correct(column, value);
+  for (const auto& [column, value] : corrections) {
+    Execute("DELETE FROM TRANSMITLIST");
+    EXPECT_EQ(correct(column, "WRONG"), 0) << column;
+    EXPECT_EQ(correct(column, value), 2) << column;
+    EXPECT_EQ(correct("ACCESSIONNUMBER", value), 2);
+  }
+}
+
 TEST_F(SendingTest, DraftsAndDictationsGoToNoReferringPhysicianNorWithSignedExams) {
   AddRule(1, {});
   Insert("STUDYPLAYERLIST", {{"INTERNALSTUDYID", 1}, {"PLAYERTYPE", 1}, {"LASTNAME", "GREY"}});
