@@ -496,21 +496,21 @@ BEGIN
      AND NOT EXISTS(SELECT 1 FROM FIND_ROUTES(P.STUDYINSTANCEUID) F WHERE F.RULEID = M.RULEID);
 END^
 
--- What a rule sends of what a study has already. Drafts and sound may be kept from others. Devices call what they
--- have measured partial, and key images tell nothing of that.
+-- What a rule sends of what a study has already. Drafts and sound may be kept from others: a report is a draft until
+-- it is signed, also in a PDF file. Devices call what they have measured partial, and key images tell nothing of that.
 CREATE OR ALTER FUNCTION GOES_ALONG (SOPINSTANCEUID VARCHAR(64), MODALITY VARCHAR(16))
 RETURNS BOOLEAN
 AS
 BEGIN
   RETURN MODALITY IS DISTINCT FROM 'AU'
-     AND NOT EXISTS(SELECT 1 FROM SROBJECTS R
-                      JOIN SERIESOBJECTS O ON O.SOPINSTANCEUID = R.SOPINSTANCEUID
-                     WHERE R.SOPINSTANCEUID = :SOPINSTANCEUID AND R.COMPLETED = 'N'
+     AND NOT EXISTS(SELECT 1 FROM SERIESOBJECTS O
+                      LEFT JOIN SROBJECTS R ON R.SOPINSTANCEUID = O.SOPINSTANCEUID
+                      LEFT JOIN PDFOBJECTS P ON P.SOPINSTANCEUID = O.SOPINSTANCEUID
+                     WHERE O.SOPINSTANCEUID = :SOPINSTANCEUID AND IS_OWN_OBJECT(O.INSTANCECREATORUID)
                        AND O.SOPCLASSUID IS DISTINCT FROM '1.2.840.10008.5.1.4.1.1.88.59'
-                       AND IS_OWN_OBJECT(O.INSTANCECREATORUID))
-     AND NOT EXISTS(SELECT 1 FROM PDFOBJECTS
-                     WHERE SOPINSTANCEUID = :SOPINSTANCEUID
-                       AND (DOCTYPEID = 90000 OR TITLE = 'PRELIMINARY') AND TITLE IS DISTINCT FROM 'FINAL');
+                       AND (R.COMPLETED = 'N' OR P.TITLE = 'PRELIMINARY' OR
+                            (R.DOCTYPEID IN (1, 90000) AND R.VERIFIED = 'N') OR
+                            (P.DOCTYPEID IN (1, 90000) AND P.TITLE IS DISTINCT FROM 'FINAL')));
 END^
 
 CREATE OR ALTER FUNCTION COMES_TO_FIT (FORMERTEXT VARCHAR(64), TEXT VARCHAR(64), CRITERION VARCHAR(64))
