@@ -474,7 +474,8 @@ BEGIN
 END^
 
 -- A patient's older study, some of whose images wait to be routed, follows the priors of one that is still to be
--- read: the patient may have brought a disc. Which are relevant is up to the rule's source.
+-- read: the patient may have brought a disc. Which are relevant is up to the rule's source. What a station sends again
+-- doesn't, or two that read for each other would send it to and fro.
 CREATE OR ALTER PROCEDURE ADD_LATE_PRIOR (STUDYINSTANCEUID VARCHAR(64))
 AS
 BEGIN
@@ -489,7 +490,8 @@ BEGIN
     JOIN ROUTINGSOURCESMAP M ON M.RULEID = R.RULEID AND M.SOURCENAME = 'Local'
    WHERE P.STUDYINSTANCEUID = :STUDYINSTANCEUID
      AND EXISTS(SELECT 1 FROM ROUTINGOBJECTQUEUE Q JOIN SERIESOBJECTS I ON I.SOPINSTANCEUID = Q.SOPINSTANCEUID
-                 WHERE Q.STUDYINSTANCEUID = P.STUDYINSTANCEUID AND SHOWS_EXAM(I.SOPCLASSUID))
+                 WHERE Q.STUDYINSTANCEUID = P.STUDYINSTANCEUID AND Q.SENDERAETITLE IS NULL
+                   AND SHOWS_EXAM(I.SOPCLASSUID))
      AND NOT EXISTS(SELECT 1 FROM STUDYMATCHJOBS J
                      WHERE J.STUDYUID = P.STUDYINSTANCEUID AND J.REFSTUDYUID = S.STUDYINSTANCEUID
                        AND J.RULEID = M.RULEID)

@@ -253,9 +253,11 @@ std::string GetPatientPath(DbConnection& connection, std::string_view patient_id
 }
 
 void AddRoutingObjectQueue(DbConnection& connection, std::string_view sop_instance_uid,
-                           std::string_view study_instance_uid) {
+                           std::string_view study_instance_uid, std::string_view sender) {
   DbStatement(connection, "ADD_ROUTINGOBJECTQUEUE")
-      .Execute({{"SOPINSTANCEUID", sop_instance_uid}, {"STUDYINSTANCEUID", study_instance_uid}});
+      .Execute({{"SOPINSTANCEUID", sop_instance_uid},
+                {"STUDYINSTANCEUID", study_instance_uid},
+                {"SENDERAETITLE", OrNull(sender)}});
 }
 
 void AddPatientLevelDocumentMapping(DbConnection& connection, std::string_view sop_instance_uid) {

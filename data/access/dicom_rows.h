@@ -73,9 +73,9 @@ std::string GetStatusName(DbConnection& connection, int status_order);
 // The folder below which a patient's files lie on every volume; empty for an unknown patient.
 std::string GetPatientPath(DbConnection& connection, std::string_view patient_id,
                            std::string_view issuer);
-// Sends an object to where the station's routing rules want its study.
+// Sends an object to where the station's routing rules want its study, but not back to its sender.
 void AddRoutingObjectQueue(DbConnection& connection, std::string_view sop_instance_uid,
-                           std::string_view study_instance_uid);
+                           std::string_view study_instance_uid, std::string_view sender = {});
 // Makes a document one of the patient, not only of its study.
 void AddPatientLevelDocumentMapping(DbConnection& connection, std::string_view sop_instance_uid);
 // Remember that two documents are the same one, and which one a document has replaced. Neither

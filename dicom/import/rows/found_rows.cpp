@@ -249,7 +249,8 @@ void RowSearch::FindInstance() {
   if (!has_volume || !IsStoredAlready(file_name)) return;
   if (arrival_.options.distribute && Configuration().System().RouteObjectIfExists.GetValue() &&
       !HasComeBack()) {
-    AddRoutingObjectQueue(connection_, uid, found_.study->AsString("STUDYINSTANCEUID"));
+    AddRoutingObjectQueue(connection_, uid, found_.study->AsString("STUDYINSTANCEUID"),
+                          arrival_.station.AETitle);
   }
   found_.refusal = is_immutable_ ? "Object " + uid + " already exists."
                                  : "Newer version of object " + uid +

@@ -1112,8 +1112,8 @@ TEST_F(ImportStudyRowsTest, AnImageThatComesBackIsSentToNobodyAgain) {
   for (const char* const sender : {"ward", "SCANNER"}) {
     rules_.station.AETitle = sender;
     EXPECT_THROW(Import(*MakeObject(1)), EDiscardObject);
-    EXPECT_EQ(Rows("SELECT COUNT(*) FROM ROUTINGOBJECTQUEUE"),
-              sender == std::string("SCANNER") ? "1" : "0");
+    EXPECT_EQ(Rows("SELECT SENDERAETITLE FROM ROUTINGOBJECTQUEUE"),
+              sender == std::string("SCANNER") ? "SCANNER" : "");
   }
 }
 

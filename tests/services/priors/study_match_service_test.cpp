@@ -396,12 +396,13 @@ TEST_F(StudyMatchTest, APriorThatComesLateGoesOutAsTheRuleWouldHaveSentIt) {
     Insert("GENERALSERIES", {{"SERIESINSTANCEUID", series}, {"STUDYINSTANCEUID", Uid(study)}});
     Insert("SERIESOBJECTS", {{"SOPINSTANCEUID", image}, {"SERIESINSTANCEUID", series}});
   }
-  const auto sent = [](const char* arriving) {
+  const auto sent = [](const char* arriving, DbValue sender = {}) {
     Sender::sent.clear();
     Execute(
-        "INSERT INTO ROUTINGOBJECTQUEUE (SOPINSTANCEUID, STUDYINSTANCEUID)"
-        " SELECT STUDYINSTANCEUID || '.1.1', STUDYINSTANCEUID FROM PATIENTSTUDY"
-        " WHERE INTERNALSTUDYID > 1");
+        "INSERT INTO ROUTINGOBJECTQUEUE (SOPINSTANCEUID, STUDYINSTANCEUID, SENDERAETITLE)"
+        " SELECT STUDYINSTANCEUID || '.1.1', STUDYINSTANCEUID, CAST(:SENDER AS VARCHAR(16))"
+        " FROM PATIENTSTUDY WHERE INTERNALSTUDYID > 1",
+        {{"SENDER", sender}});
     Station().ProcessStudyMatchJobs();
     RouteObjects(ServerConnection());
     Execute(arriving);
@@ -410,6 +411,7 @@ TEST_F(StudyMatchTest, APriorThatComesLateGoesOutAsTheRuleWouldHaveSentIt) {
   };
   EXPECT_THAT(sent("INSERT INTO RECEIVELIST (STUDYINSTANCEUID) VALUES ('1.2.2')"), IsEmpty());
   EXPECT_THAT(sent("DELETE FROM RECEIVELIST"), ElementsAre("PACS 1.2.2 2"));
+  EXPECT_THAT(sent("DELETE FROM RECEIVELIST", "PACS"), IsEmpty()) << "it comes back";
   Execute(
       "INSERT INTO LINKEDPATIENT (LINKID, INTERNALPATIENTID)"
       " SELECT 1, INTERNALPATIENTID FROM PATIENTMODULE WHERE PATIENTID <> 'P3'");
