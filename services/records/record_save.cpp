@@ -186,6 +186,7 @@ bool IsCorrection(const TSeriesRecord& form, const TSeriesRecord& stored) {
       &TSeriesRecord::SeriesDescription, &TSeriesRecord::BodyPartExamined,
       &TSeriesRecord::Laterality, &TSeriesRecord::Modality};
   return !IsSameTime(form.SeriesDateTime, stored.SeriesDateTime) ||
+         form.Contrast != stored.Contrast ||
          std::ranges::any_of(kTold, [&](auto text) { return form.*text != stored.*text; });
 }
 

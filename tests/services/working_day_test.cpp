@@ -253,9 +253,13 @@ TEST_F(WorkingDayTest, WhatTheDeskHasCorrectedStays) {
                                false, false, false, false, false)
                 .ErrorMessage,
             "");
+  series = *chief.GetSeriesRecordWithSeriesUID("1.2.2.1");
+  series.Contrast = 1;  // the scanner hasn't told the agent
+  chief.SaveAndReturnUpdatedSeriesRecord(series, 0, "");
   Scan("OLD", "1.2.2", "20240602", 3);
   form = forms.GetStudyInfo("1.2.2");
   EXPECT_EQ(form.AccessionNumber + " " + form.StudyDescription, "RIGHT2 Right knee");
+  EXPECT_EQ(chief.GetSeriesRecordWithSeriesUID("1.2.2.1")->Contrast, 1);
   EXPECT_EQ(form.StudyID, std::to_string(form.InternalStudyID)) << "emptied";
 }
 

@@ -85,6 +85,9 @@ class SeriesStep : public ImportStep {
  private:
   DbRow FindRow() const;
   DbRow NewRow() const;
+  bool IsCorrectedHere() const {
+    return row_.AsString("ISCORRECTED") == "Y" && !arrival_.options.process_all;
+  }
   Precedence WhoWins() const;
   bool HasOwnSide() const;
   void DescribeImages();
@@ -115,7 +118,7 @@ DbRow SeriesStep::NewRow() const {
 // studies, but not what a user has corrected.
 Precedence SeriesStep::WhoWins() const {
   if (!found_.series) return kObjectFirst;
-  if (row_.AsString("ISCORRECTED") == "Y" && !arrival_.options.process_all) return kRowFirst;
+  if (IsCorrectedHere()) return kRowFirst;
   const bool is_newer =
       arrival_.options.update_rows && (IsDocument() || !RepeatsWhatWasShown()) &&
       arrival_.IsNewer(found_.told, found_.series->AsDateTime("SERIESTIMESTAMP")) &&
@@ -134,7 +137,9 @@ void SeriesStep::DescribeImages() {
   const auto* image = dynamic_cast<const TZRDicomImage*>(&object_);
   const int contrast = image ? Contrast(image->ImageAttribute) : kMixedContrast;
   const bool is_same = row_.IsNull("CONTRAST") || row_.AsInteger("CONTRAST") == contrast;
-  row_.AssignFieldValue("CONTRAST", is_same ? contrast : kMixedContrast);
+  if (row_.IsNull("CONTRAST") || !IsCorrectedHere()) {
+    row_.AssignFieldValue("CONTRAST", is_same ? contrast : kMixedContrast);
+  }
   if (!image) return;
   const std::vector<std::string> type = image->ImageAttribute.ImageType();
   if (type.size() > 2 && row_.IsNull("IMAGETYPE3")) row_.AssignFieldValue("IMAGETYPE3", type[2]);
