@@ -255,6 +255,23 @@ void WithdrawCharge(DbClient& db, int study, const std::string& user_name) {
   AuditStudy(db, study, user_name, "CHARGE WITHDRAWN", "BILLING");
 }
 
+// Codes that only devices know are neither active nor inactive.
+StringArray PricedProcedures(DbClient& db, int study) {
+  return Column<StringArray>(
+      db, {"SELECT M.PROCCODEID || ' ' || COALESCE(UPPER(M.COMBINEDMODIFIER), '')"
+           " FROM STUDYTOPROCEDURECODEMAP M JOIN PROCCODES P ON P.PROCCODEID = M.PROCCODEID"
+           " WHERE M.INTERNALSTUDYID = ? AND P.ISACTIVE IS NOT NULL",
+           study});
+}
+
+void ChargeForMore(DbClient& db, int study, const StringArray& paid, const std::string& user_name) {
+  const bool is_paid =
+      paid.empty() || std::ranges::all_of(PricedProcedures(db, study), [&](const auto& done) {
+        return std::ranges::find(paid, done) != paid.end();
+      });
+  if (!is_paid) WithdrawCharge(db, study, user_name);
+}
+
 void PostAccount(DbClient& db, int patient, AccountChange change) {
   if (!IsBilledElsewhere()) return;
   constexpr const char* kAdded = "ACCOUNT ADDED";

@@ -16,6 +16,7 @@
 #include "services/base/same_record.h"
 #include "services/base/shown_forms.h"
 #include "services/base/updated_message.h"
+#include "services/billing/charges.h"
 #include "services/billing/code_search.h"
 #include "services/facilities/facility_search.h"
 #include "services/orders/form_people.h"
@@ -649,7 +650,11 @@ void SaveStudyForm(DbClient& db, TPatientStudyInfo& study, const StudyFormParts&
       ChangeStudies(db, {key}, {"PRIORITY", study.Priority}, editor);
     }
   }
-  if (parts.procedures) SaveProcedures(db, study, has_arrived);
+  if (parts.procedures) {
+    const StringArray paid = PricedProcedures(db, study.InternalStudyID);
+    SaveProcedures(db, study, has_arrived);
+    ChargeForMore(db, study.InternalStudyID, paid, editor.user_name);
+  }
   if (parts.diagnoses) SaveDiagnoses(db, study, has_arrived);
   SavePeople(db, study, parts, has_arrived, editor);
   AuditStudy(db, study.InternalStudyID, editor.user_name,

@@ -58,15 +58,6 @@ void KeepPhysicians(DbClient& db, const std::vector<StudyPlayer>& former, int st
   }
 }
 
-// Those that have a price. Codes that only devices know are neither active nor inactive.
-StringArray Procedures(DbClient& db, int study) {
-  return Column<StringArray>(
-      db, {"SELECT M.PROCCODEID || ' ' || COALESCE(UPPER(M.COMBINEDMODIFIER), '')"
-           " FROM STUDYTOPROCEDURECODEMAP M JOIN PROCCODES P ON P.PROCCODEID = M.PROCCODEID"
-           " WHERE M.INTERNALSTUDYID = ? AND P.ISACTIVE IS NOT NULL",
-           study});
-}
-
 // Returns the study that stays.
 int MergeStudies(DbClient& db, const std::string& old_uid, const std::string& new_uid,
                  const std::string& user_name, bool is_same_person = false) {
@@ -78,17 +69,14 @@ int MergeStudies(DbClient& db, const std::string& old_uid, const std::string& ne
       Column<IntArray>(db, {"SELECT INTERNALSTUDYID FROM PATIENTSTUDY"
                             " WHERE INTERNALSTUDYID IN (?, ?) AND 'Y' IN (HL7BILLED, POSTEDCHARGE)",
                             both[0], both[1]});
-  const StringArray paid = charged.size() == 1 ? Procedures(db, charged[0]) : StringArray();
+  const StringArray paid = charged.size() == 1 ? PricedProcedures(db, charged[0]) : StringArray();
   Call(db, "MERGESTUDIES",
        {{"MERGEFROMSTUDYINSTANCEUID", old_uid},
         {"MERGETOSTUDYINSTANCEUID", new_uid},
         {"USERNAME", user_name},
         {"ISSAMEPERSON", is_same_person}});
   // What only the other one brings is still to be charged.
-  const bool is_paid = paid.empty() || std::ranges::all_of(Procedures(db, study), [&](auto& done) {
-                         return std::ranges::find(paid, done) != paid.end();
-                       });
-  if (!is_paid) WithdrawCharge(db, study, user_name);
+  ChargeForMore(db, study, paid, user_name);
   ShareWithGroup(db, study, {user_name, ""});  // either of the two may have been in one
   KeepPhysicians(db, people, study);
   WaitIfToBeAmended(db, study);

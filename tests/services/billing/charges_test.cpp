@@ -207,6 +207,28 @@ TEST_F(ChargesTest, WhatOnlyOneOfTwoMergedExamsBringsIsStillToBeCharged) {
   }
 }
 
+TEST_F(ChargesTest, WhatIsAddedToAChargedExamIsStillToBeCharged) {
+  Insert("PROCCODES", {{"PROCCODEID", 502}, {"PROCCODENAME", "74176"}, {"ISACTIVE", "Y"}});
+  TPatientStudyInfo study = forms_.GetStudyInfo(Uid(1)), saved;
+  const auto save = [&] {
+    const TPatientStudyInfo form = study;
+    EXPECT_EQ(forms_
+                  .PostStudyInfo(form, "", "", saved, 0, false, false, false, true, false, false,
+                                 false, false, false, false, false)
+                  .ErrorMessage,
+              "");
+    return saved.PostedCharge;
+  };
+  ASSERT_EQ(Charge(false).ErrorCode, 0);
+  study.Comments = "Patient moved";
+  EXPECT_TRUE(save());
+  study.ProcAndStudyDetailSummaryListInfo.Add().InternalProcCodeID = 502;
+  EXPECT_FALSE(save());
+  ASSERT_EQ(Charge(false).ErrorCode, 0);
+  study.Comments = "";
+  EXPECT_TRUE(save()) << "its own form isn't refused, either";
+}
+
 TEST_F(ChargesTest, ACoverageIsSavedWhileSomebodyElseSavesThePatientsForm) {
   Insert("FINANCIALTYPE", {{"FINANCIALTYPEID", 6}, {"FINANCIALTYPENAME", "PUBLIC"}});
   Insert("INSURANCECOMPANY", {{"COMPANYID", 8}, {"COMPANYNAME", "Roll"}, {"FINANCIALTYPEID", 6}});
