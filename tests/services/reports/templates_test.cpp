@@ -208,6 +208,13 @@ TEST_F(TemplateTest, IsOfferedForItsProcedureUnderAnotherCode) {
   Execute("UPDATE PATIENTSTUDY SET INSTITUTIONNAME = 'WARD'");
   Insert("FACILITIES", {{"FACILITYNAME", "WARD"}, {"ISSUEROFPATIENTID", "HOSPITAL"}});
   EXPECT_THAT(templates.GetTemplatesForStudy(kStudy, 0, true, true), SizeIs(1));
+
+  Insert("PROCCODES", {{"PROCCODEID", 502}, {"PROCCODENAME", std::string("70450")}});
+  Execute("UPDATE STUDYTOPROCEDURECODEMAP SET PROCCODEID = 502");
+  EXPECT_THAT(templates.GetTemplatesForStudy(kStudy, 0, true, true), IsEmpty());
+  Execute("DELETE FROM STUDYTOPROCEDURECODEMAP");
+  EXPECT_THAT(templates.GetTemplatesForStudy(kStudy, 0, true, true), SizeIs(1))
+      << "nothing tells the procedure";
 }
 
 TEST_F(TemplateTest, IsOfferedForTheSidesOfImagesWithoutAnOrder) {
