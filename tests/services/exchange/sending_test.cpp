@@ -770,6 +770,22 @@ TEST_F(SendingTest, ImagesOfAnExamThatIsToldOfLateAreStillRead) {
   }
 }
 
+TEST_F(SendingTest, AnExamThatIsToldOfLateWasReadWhenItWas) {
+  CoMPPSService service(admin_);
+  for (const int status : {180, 200}) {
+    Execute("UPDATE PATIENTSTUDY SET STATUSORDER = " + std::to_string(status));
+    Execute("UPDATE STUDYSTATUSTRANSITIONS SET GMTTIMESTAMP = DATEADD(-1 DAY TO GMTTIMESTAMP)");
+    const std::string uid = "3." + std::to_string(status);
+    service.CreateMPPS(Step(uid, 45000, "IN PROGRESS"));
+    service.SetMPPS(Step(uid, 0, "COMPLETED"));
+    EXPECT_EQ(Number("SELECT STATUSORDER FROM PATIENTSTUDY"), status);
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM WORKLISTDISPLAY WHERE DATETIMEADDENDUM IS NULL"
+                     " AND STUDYDATETIMEREADUTC < DATEADD(-20 HOUR TO UTC_NOW())"),
+              1)
+        << status;
+  }
+}
+
 TEST_F(SendingTest, FoundStudiesAreRequestedOnce) {
   CoQueryRetrieveService service(ServerConnection());
   TZRQueryInfo query;
