@@ -614,6 +614,7 @@ TEST_F(StudyFormTest, ExamsShareTheVisitOfTheirDay) {
     return visits;
   };
   using Visits = std::map<long, double>;
+  CoPatientStudySeriesRecordService records(admin_);
   EXPECT_EQ(move(0, 7, 0), (Visits{{0, 0}, {7, 0}})) << "the other one is still today";
   EXPECT_EQ(move(1, 7, 0), (Visits{{7, 0}}));
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTVISIT WHERE ISCORRECTED = 'Y'"), 0)
@@ -623,6 +624,11 @@ TEST_F(StudyFormTest, ExamsShareTheVisitOfTheirDay) {
   EXPECT_EQ(move(1, 30, 70), (Visits{{7, 70}, {30, 0}})) << "it was measured for the other one";
   EXPECT_EQ(move(1, 31, 65), (Visits{{7, 70}, {31, 65}}));
   EXPECT_EQ(move(1, 7, 65), (Visits{{7, 70}}));
+  TStudyRecord record = *records.GetDetailedStudyRecordWithStudyUID(exams[1].StudyInstanceUID);
+  record.StudyDateTime = today + 9;
+  records.SaveAndReturnUpdatedStudyRecord(record, 0, "");
+  EXPECT_EQ(move(1, 9, 0), (Visits{{7, 70}, {9, 0}}));
+  EXPECT_EQ(move(1, 7, 0), (Visits{{7, 70}}));
   exams[0] = forms_.GetStudyInfo(exams[0].StudyInstanceUID);
   exams[0].PatientVisitInfo->VisitNumber = "ADM7";
   ASSERT_EQ(Post(forms_, exams[0]).ErrorMessage, "");
