@@ -5,6 +5,7 @@
 #include "contract/service_tasks_service.h"
 #include "foundation/dates.h"
 #include "foundation/log.h"
+#include "host/exceptions.h"
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
 #include "host/station_task.h"
@@ -49,8 +50,10 @@ class TServiceTasksService : public TZRSecureRemoteADODataModule, public IServic
       std::erase_if(tasks.Elements(), [](const RecordPointer& task) { return !task.Get(); });
       task_lists.Update(SessionGUID(), tasks, stored);
       for (const TServiceTaskInfo& task : std::as_const(tasks)) {
-        Execute(*this, {"UPDATE SERVICETASKS SET STARTTIME = ?, FREQ = ? WHERE TASKNAME = ?",
-                        task.StartTime, task.Frequency, task.Name});
+        const auto found =
+            Execute(*this, {"UPDATE SERVICETASKS SET STARTTIME = ?, FREQ = ? WHERE TASKNAME = ?",
+                            task.StartTime, task.Frequency, task.Name});
+        if (found == 0) throw EZRRemoteException("The station has no task " + task.Name);
       }
     });
     if (result.Status == TDBResultStatus::dbrsSuccess) {

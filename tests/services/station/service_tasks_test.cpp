@@ -126,6 +126,16 @@ TEST_F(ServiceTasksTest, AnOlderScheduleKeepsWhatAColleagueHasPlanned) {
   EXPECT_EQ(colleague.GetServiceTasks()[1].Frequency, 4);
 }
 
+// Or an administrator who has mistyped it would wait for it until the disks are full.
+TEST_F(ServiceTasksTest, AnUnknownTaskIsRefused) {
+  CoServiceTasksService service(FrontEnd());
+  TServiceTaskInfoList tasks;
+  tasks.Add(service.GetServiceTasks()[0]).Frequency = 6;
+  tasks.Add().Name = "AUTODELETE";
+  EXPECT_EQ(service.PostServiceTasks(tasks).ErrorMessage, "The station has no task AUTODELETE");
+  EXPECT_EQ(service.GetServiceTasks()[0].Frequency, 0);  // all or nothing
+}
+
 TEST_F(ServiceTasksTest, TasksTellHowTheyWent) {
   CoServiceTasksService service(FrontEnd());
   EXPECT_EQ(service.GetServiceTasks()[0].LastRun, kNoDate);
