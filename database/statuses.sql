@@ -18,6 +18,8 @@ CREATE TABLE FORMERSTATUS (
 ALTER TABLE FORMERSTATUS ADD CONSTRAINT FK_FORMERSTATUS
   FOREIGN KEY (STATUSORDER) REFERENCES STUDYSTATUSVALUES (STATUSORDER) ON UPDATE CASCADE ON DELETE CASCADE;
 
+CREATE EXCEPTION NO_SUCH_STATUS 'There is no such status';
+
 SET TERM ^ ;
 
 -- Lists are saved under temporary names first.
@@ -136,6 +138,21 @@ BEGIN
   WHEN MATCHED THEN UPDATE SET INTVALUE = NEW.STATUSORDER
   WHEN NOT MATCHED THEN
     INSERT (USERNAME, ITEM, VALUETYPE, INTVALUE) VALUES ('SYSTEM', S.ITEM, 2, NEW.STATUSORDER);
+END^
+
+-- Whatever comes would be refused if it got a status that doesn't exist. One that is cleared has its default
+-- again. Other settings with such a number say from where on something holds, such as 999: never.
+CREATE TRIGGER CONFIG_STATUS FOR CONFIG BEFORE INSERT OR UPDATE
+AS
+BEGIN
+  IF (NEW.USERNAME <> 'SYSTEM' OR (UPDATING AND NEW.INTVALUE = OLD.INTVALUE)
+      OR NOT (NEW.ITEM LIKE '% status value' OR NEW.ITEM LIKE '% study status'
+              OR NEW.ITEM IN ('Study Complete Status', 'Default Status Order For New Study'))) THEN EXIT;
+  IF (NEW.INTVALUE IS NULL) THEN
+    NEW.INTVALUE = (SELECT DEFAULTVALUE FROM STATUSSETTINGS WHERE ITEM = NEW.ITEM);
+  IF (NOT EXISTS(SELECT 1 FROM STUDYSTATUSVALUES WHERE STATUSORDER = NEW.INTVALUE)) THEN
+    EXCEPTION NO_SUCH_STATUS
+        'There is no status ' || COALESCE(NEW.INTVALUE, 0) || ' for the setting "' || NEW.ITEM || '"';
 END^
 
 -- Without the status that its images get, programs that receive would no longer know the station. Users couldn't

@@ -47,7 +47,7 @@ TEST_F(ConfigSourceTest, SettingsSurviveARestart) {
 TEST_F(ConfigSourceTest, FollowsTheSettingsOfOtherStations) {
   Configuration().System().FileDeletionTaskInterval.SetValue(1);
   const IZRInteger& signed_status = Configuration().System().SignedStatusValue;
-  for (const int status : {210, 220}) {
+  for (const int status : {210, 190}) {
     const LentConnection other = BorrowConnection(*GetADODBPool());
     DbStatement(*other,
                 "UPDATE OR INSERT INTO CONFIG (USERNAME, ITEM, INTVALUE) VALUES ('SYSTEM',"

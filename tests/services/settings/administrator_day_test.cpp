@@ -883,6 +883,38 @@ TEST_F(AdministratorDayTest, ChangedSettingsHoldAtOnceAndWithinTheirBounds) {
   EXPECT_NE(result.Status, TDBResultStatus::dbrsSuccess);
 }
 
+// Or every image that comes from then on would be refused.
+TEST_F(AdministratorDayTest, StudiesGetOnlyStatusesThatExist) {
+  CoConfigProviderService settings(admin);
+  const struct {
+    const char* item;
+    Variant value;
+    const char* refusal;
+    int holds;
+  } cases[] = {
+      {"Default Status Order For New Study", 120, "", 120},
+      {"Default Status Order For New Study", 33,
+       "There is no status 33 for the setting \"Default Status Order For New Study\"", 120},
+      {"Default Status Order For New Study", {}, "", 30},
+      {"Exam Completed study status", 0,
+       "There is no status 0 for the setting \"Exam Completed study status\"", 105},
+      {"Prevent Delete Status", 999, "", 999},  // as no status has
+  };
+  for (const auto& test : cases) {
+    TSystemConfigInfoList changes, saved, refused, all;
+    TSystemConfigInfo& change = changes.Add();
+    change.Item = test.item;
+    change.ValueType = 2;
+    change.Value = test.value;
+    TDBPostResultInfo result;
+    settings.PostList("SYSTEM", changes, saved, refused, result);
+    EXPECT_EQ(result.ErrorMessage, test.refusal);
+    settings.GetList(all);
+    const auto held = std::ranges::find(all, test.item, &TSystemConfigInfo::Item);
+    EXPECT_EQ(std::get<std::int32_t>(held->Value), test.holds) << test.item;
+  }
+}
+
 // In opposite orders, as two forms may list them.
 TEST_F(AdministratorDayTest, TwoAdministratorsMaySaveTheSameSettings) {
   TSystemConfigInfoList settings;
