@@ -215,13 +215,15 @@ std::optional<int> TakeWantedPercent() {
   return take["WANTED"].AsInteger();
 }
 
-// The settings say how much of the disks may be in use.
+// The settings say how much of the disks may be in use. Somebody who has only lowered the limit at
+// which it begins doesn't want it to end above that.
 void MakeRoom(const ServiceConnection& station) {
   const TConfigSystem& settings = Configuration().System();
   const std::optional<int> wanted = TakeWantedPercent();
-  CoAutoDeleteService(station).CropStudies(
-      wanted.value_or(100 - settings.AutoDeleteMin.GetValue()),
-      wanted.value_or(100 - settings.AutoDeleteMax.GetValue()));
+  const int begin = settings.AutoDeleteMax.GetValue();
+  const int end = std::min(settings.AutoDeleteMin.GetValue(), begin);
+  CoAutoDeleteService(station).CropStudies(wanted.value_or(100 - end),
+                                           wanted.value_or(100 - begin));
   // While a disk is missing, nothing goes, and the others fill up: whoever set the schedule has to
   // learn of it.
   for (const auto volumes = GlobalDICOMFileSystem().Volumes();

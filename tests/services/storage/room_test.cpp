@@ -227,6 +227,23 @@ TEST_F(RoomTest, WhoWantsRoomNowSaysHowMuch) {
       [] { return Number("SELECT COUNT(*) FROM SERVICETASKS WHERE STATUS = 'FAILED'") == 1; }));
 }
 
+TEST_F(RoomTest, ALimitBelowTheOneWhereItEndsIsKept) {
+  for (const int study : {1, 2, 3}) AddStoredStudy(study, 300);
+  // Of which nothing is ever free enough.
+  GlobalDICOMFileSystem().Update({{.ID = "DISK", .BasePath = folder_.Path(), .ReservedSpace = 1}});
+  TConfigSystem& settings = ViewerConfiguration().System();
+  settings.AutoDeleteMax.SetValue(1);
+  settings.AutoDeleteMin.SetValue(100);
+  settings.RuleBasedTaskRefreshInterval.SetValue(1);
+  Execute("UPDATE SERVICETASKS SET FORCERUN = 'Y' WHERE TASKNAME = 'AUTO DELETE'");
+  TerminateHandler();
+  InitializeHandler({.DBName = database.Name()});
+  StartupHandler();
+  EXPECT_TRUE(Eventually(
+      [] { return Number("SELECT COUNT(*) FROM SERVICETASKS WHERE STATUS = 'COMPLETED'") == 1; }));
+  EXPECT_THAT(Studies(), ElementsAre());
+}
+
 TEST_F(RoomTest, WithoutADiskNothingGoes) {
   AddStoredStudy(1, 300);
   CoAutoDeleteService service(FrontEnd());
