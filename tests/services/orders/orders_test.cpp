@@ -473,6 +473,7 @@ TEST_F(OrdersTest, AnOrderIsPlacedOnceAndWhole) {
   order.DiagnosisIDs = {601, 601};
   order.AuthorizationNumbers = {"X1", ""};
   order.StartDates = {noon_};
+  order.ClinicalNotes = "Smoker";
   order.ReferringPhysicianInfo->InternalUserID = doctor;
   for (const char* name : {"House", "Grey"}) {
     order.ConsultingPhysicianInfoList.Add().LastName = name;
@@ -494,6 +495,7 @@ TEST_F(OrdersTest, AnOrderIsPlacedOnceAndWhole) {
             1);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYTODIAGNOSISMAP"), 2) << "chosen twice";
   EXPECT_EQ(Number("SELECT COUNT(*) FROM APPOINTMENTLOG"), 2);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE CLINICALNOTES = 'Smoker'"), 2);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY"
                    " WHERE AUTHORIZATIONSTARTDATE = CAST(AUTHORIZATIONSTARTDATE AS DATE)"),
             1);
