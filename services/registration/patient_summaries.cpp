@@ -91,14 +91,17 @@ Sql SSNCondition(const std::string& text) {
   return AnyOf("P.SSN STARTING WITH ?", is_ssn ? WaysToWriteSSN(text) : std::vector{text});
 }
 
-// Forms store the digits alone, and show them as "(555)867-5309".
-std::vector<std::string> WaysToWritePhone(const std::string& text) {
+// Forms store the digits alone, and show them as "(555)867-5309". Images and other systems bring
+// numbers as somebody has written them.
+Sql PhoneDigits(SqlName column, const std::string& text) {
   std::string digits = text;
-  if (ContainsDigit(text) && text.find_first_not_of("0123456789 ()-+") == std::string::npos) {
-    std::erase_if(digits, [](char c) { return c != '+' && (c < '0' || c > '9'); });
-  }
-  if (digits == text) return {text};
-  return {text, digits};
+  std::erase_if(digits,
+                [](char c) { return std::string_view(" ()-.").find(c) != std::string_view::npos; });
+  if (!ContainsDigit(digits)) return {};
+  return {
+      "REPLACE(REPLACE(REPLACE(REPLACE(REPLACE(%s, ' ', ''), '(', ''), ')', ''), '-', ''), '.', '')"
+      " STARTING WITH ?",
+      column, digits};
 }
 
 }  // namespace
@@ -131,12 +134,11 @@ TPatientSummaryInfoList SearchPatients(DbClient& db, const PatientSearch& wanted
     searches.push_back({pmcSSN, SSNCondition(text), {"P.SSN"}});
   }
   if (may_be_number && !has_letter && !text.empty()) {
-    searches.push_back({pmcHomePhone,
-                        AnyOf("P.HOMEPHONE STARTING WITH ?", WaysToWritePhone(text)),
-                        {"P.HOMEPHONE"}});
-    searches.push_back({pmcCellPhone,
-                        AnyOf("P.CELLPHONE STARTING WITH ?", WaysToWritePhone(text)),
-                        {"P.CELLPHONE"}});
+    for (const auto& [kind, column] : {std::pair{pmcHomePhone, SqlName("P.HOMEPHONE")},
+                                       std::pair{pmcCellPhone, SqlName("P.CELLPHONE")}}) {
+      searches.push_back({kind, {"%s STARTING WITH ?", column, text}, {"%s", column}});
+      searches.push_back({kind, PhoneDigits(column, text)});
+    }
   }
 
   const int limit = Configuration().System().MetaSearchMaxRecordNumber.GetValue();

@@ -295,6 +295,7 @@ TEST_F(PickListsTest, PatientsAreFoundByWhateverSomebodyTypes) {
       {"902456789", {"A2"}, pmcSSN},
       {"556", {"A2"}, pmcHomePhone},
       {"(55)6", {"A2"}, pmcHomePhone},
+      {"55-7", {"555X"}, pmcHomePhone},
       {"(", {"555X"}, pmcHomePhone},
       {"1/31/1950", {"A1"}, pmcBirthDate},
       {"1/31/1950 8:15", {"A1"}, pmcBirthDate},
