@@ -339,7 +339,11 @@ TEST_F(ChargesTest, TheInsurerOfTheDayCountsOnceAPatientHasChangedIt) {
               1)
         << "searches find it, " << c.day;
   }
+  Execute("UPDATE PATIENTMODULE SET FINANCIALTYPEID = 5");
+  Execute("UPDATE PATIENTSTUDY SET STUDYDATETIME = '2025-01-01 08:00'");
+  EXPECT_EQ(listed().FinancialType, "PUBLIC") << "the new one was entered ahead";
   Execute("UPDATE INSURANCECOVERAGE SET EFFECTIVEENDDATE = NULL");
+  Execute("UPDATE PATIENTSTUDY SET STUDYDATETIME = NULL");
   EXPECT_THAT(Charge().ErrorMessage, HasSubstr("Default")) << "nobody has closed the former one";
   EXPECT_EQ(listed().InsurancePayers, "Roll, Rock");
 
