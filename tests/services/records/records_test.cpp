@@ -615,7 +615,14 @@ TEST_F(RecordsTest, AnOrderIsMadeOnceImagesOfAnotherExamAreMovedToIt) {
   Insert("SERIESOBJECTS", {{"SOPINSTANCEUID", "1.2.3"},
                            {"SERIESINSTANCEUID", images.SeriesInstanceUID},
                            {"SOPCLASSUID", "1.2.840.10008.5.1.4.1.1.1.1"}});
+  Insert("STUDYPLAYERLIST",
+         {{"INTERNALSTUDYID", images.InternalStudyID}, {"PLAYERTYPE", 3}, {"LASTNAME", "Taub"}});
   EXPECT_EQ(status_with(images), "COMPLETED");
+  const auto technologist = [&] {
+    return records.GetDetailedStudyRecordWithInternalStudyID(order.InternalStudyID)
+        ->PerformingTechnologist->LastName;
+  };
+  EXPECT_EQ(technologist(), "Taub");
 
   const auto status = [&] {
     return records.GetDetailedStudyRecordWithInternalStudyID(order.InternalStudyID)->Status;
@@ -626,6 +633,7 @@ TEST_F(RecordsTest, AnOrderIsMadeOnceImagesOfAnotherExamAreMovedToIt) {
     images.InternalStudyID = Save(NewStudy("HIP")).InternalStudyID;
     Save(images);
     EXPECT_EQ(status(), "ORDERED") << "waits for its own";
+    EXPECT_EQ(technologist(), "");
 
     // Its device has told that it has begun, is done or given up after the first images, and the
     // others have come to another exam.
