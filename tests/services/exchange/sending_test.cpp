@@ -977,6 +977,19 @@ TEST_F(SendingTest, PriorsAreSentAgainOnceAPatientIsKnownToHaveOthers) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM FINDPRIORSQUEUE"), 5) << "the other study has been read";
 }
 
+TEST_F(SendingTest, APhysicianWhoWasNamedByMistakeGetsNoMorePriors) {
+  AddRule(1, {{"REFERRINGPHYSICIAN", "GREY%"}});
+  Insert("STUDYPLAYERLIST", {{"INTERNALSTUDYID", 1}, {"PLAYERTYPE", 1}, {"LASTNAME", "GREY"}});
+  Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 120");
+  Execute("EXECUTE PROCEDURE FIND_PRIORS_ONCE(:STUDY, '1')", {{"STUDY", Uid(1)}});
+  for (const auto& [name, expected] : {std::pair("GREYSON", 1), {"BAILEY", 0}}) {
+    Execute("DELETE FROM FINDPRIORSQUEUE");
+    Execute("UPDATE STUDYPLAYERLIST SET LASTNAME = :NAME", {{"NAME", name}});
+    Execute("UPDATE PATIENTMODULE SET PATIENTID = :ID", {{"ID", name}});
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM FINDPRIORSQUEUE"), expected) << name;
+  }
+}
+
 TEST_F(SendingTest, ImagesThatAreMergedWithTheirOrderGetThePriorsOfItsPatient) {
   Insert("ROUTINGLIST", {{"ROUTINGRULEID", 1}, {"RULEID", "R"}});
   AddPatient("P2");
