@@ -908,7 +908,8 @@ END^
 
 -- The user whom services, devices and open forms mean by a name: last and first name are spelled alike, and no
 -- middle name has another initial. Whoever bears the name comes before those who have given it up, then the one
--- of whom it tells more, then the one whom the study had. If several are left, it is none of them.
+-- of whom it tells more, then the one whom the study had, then the one without a middle name if it has none. If
+-- several are left, it is none of them.
 CREATE OR ALTER FUNCTION USER_MEANT (
   LASTNAME VARCHAR(64), FIRSTNAME VARCHAR(64), MIDDLENAME VARCHAR(64), NAMESUFFIX VARCHAR(64), KNOWNID INTEGER)
 RETURNS INTEGER
@@ -922,12 +923,12 @@ AS
 BEGIN
   EXECUTE PROCEDURE GIVEN_NAMES(FIRSTNAME, MIDDLENAME) RETURNING_VALUES FIRSTNAMES, MIDDLENAMES;
   FOR SELECT N.USERID,
-             IIF(N.ISPRESENT, 16, 0) +
-             IIF(:MIDDLENAMES = '' OR G.MIDDLENAMES = '', 0,
-                 IIF(G.MIDDLENAMES COLLATE UNICODE_CI_AI = :MIDDLENAMES, 8, 4)) +
-             IIF(REPLACE(N.NAMESUFFIX, '.', '') COLLATE UNICODE_CI_AI = REPLACE(:NAMESUFFIX, '.', ''), 4, 0) +
-             IIF(N.LASTNAME COLLATE UNICODE_CI_AI = :LASTNAME, 2, 0) +
-             IIF(N.USERID = :KNOWNID, 1, 0)
+             IIF(N.ISPRESENT, 64, 0) +
+             IIF('' IN (G.MIDDLENAMES, :MIDDLENAMES), IIF(G.MIDDLENAMES = :MIDDLENAMES, 1, 0),
+                 IIF(G.MIDDLENAMES COLLATE UNICODE_CI_AI = :MIDDLENAMES, 32, 16)) +
+             IIF(REPLACE(N.NAMESUFFIX, '.', '') COLLATE UNICODE_CI_AI = REPLACE(:NAMESUFFIX, '.', ''), 16, 0) +
+             IIF(N.LASTNAME COLLATE UNICODE_CI_AI = :LASTNAME, 8, 0) +
+             IIF(N.USERID = :KNOWNID, 2, 0)
         FROM (SELECT *
                 FROM (SELECT TRUE AS ISPRESENT, USERID, LASTNAME, FIRSTNAME, MIDDLENAME, NAMESUFFIX
                         FROM USERLIST

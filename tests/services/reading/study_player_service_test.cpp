@@ -235,6 +235,19 @@ TEST_F(StudyPlayerServiceTest, AnotherMiddleInitialMeansAColleagueWhoIsNoUser) {
       "UPDATE STUDYPLAYERLIST SET FIRSTNAME = 'SUSAN', MIDDLENAME = 'D', NAMESUFFIX = 'MD'"
       " WHERE INTERNALSTUDYID = 3");
   EXPECT_THAT(ListOf("sam"), ElementsAre(1, 3)) << "of two with one first name";
+
+  Execute("UPDATE USERLIST SET MIDDLENAME = NULL WHERE USERNAME = 'sam'");
+  for (const char* const name : {"SUSAN C", "SUSAN"}) {
+    Execute(
+        "UPDATE STUDYPLAYERLIST SET FIRSTNAME = :NAME, MIDDLENAME = NULL WHERE INTERNALSTUDYID = 2",
+        {{"NAME", name}});
+    EXPECT_THAT(ListOf("sue"), ElementsAre(2)) << "whose it was";
+  }
+  for (const char* const name : {"JANE", "SUSAN"}) {
+    Execute("UPDATE STUDYPLAYERLIST SET FIRSTNAME = :NAME WHERE INTERNALSTUDYID = 1",
+            {{"NAME", name}});
+  }
+  EXPECT_THAT(ListOf("sam"), ElementsAre(1, 3)) << "whose whole name it is";
 }
 
 TEST_F(StudyPlayerServiceTest, PeopleWhoStayAreLeftToDevices) {
