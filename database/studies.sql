@@ -935,7 +935,9 @@ BEGIN
                        WHERE LASTNAME COLLATE UNICODE_CI_AI STARTING WITH LEFT(:LASTNAME, 1)  -- by its index
                        UNION ALL
                       SELECT FALSE, F.USERID, F.LASTNAME, F.FIRSTNAME,
-                             COALESCE(NULLIF(F.MIDDLENAME, ''), U.MIDDLENAME), F.NAMESUFFIX
+                             COALESCE(NULLIF(F.MIDDLENAME, ''),
+                                      (SELECT LEFT(MIDDLENAMES, 64) FROM GIVEN_NAMES(U.FIRSTNAME, U.MIDDLENAME))),
+                             F.NAMESUFFIX
                         FROM FORMERPERSONNAMES F
                         JOIN USERLIST U ON U.USERID = F.USERID
                        WHERE F.LASTNAME COLLATE UNICODE_CI_AI STARTING WITH LEFT(:LASTNAME, 1)

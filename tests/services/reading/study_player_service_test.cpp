@@ -248,6 +248,11 @@ TEST_F(StudyPlayerServiceTest, AnotherMiddleInitialMeansAColleagueWhoIsNoUser) {
             {{"NAME", name}});
   }
   EXPECT_THAT(ListOf("sam"), ElementsAre(1, 3)) << "whose whole name it is";
+
+  // Somebody adds the initial since a colleague's exams came, too.
+  Execute("UPDATE USERLIST SET FIRSTNAME = 'Susan D.' WHERE USERNAME = 'sam'");
+  Execute("UPDATE STUDYPLAYERLIST SET FIRSTNAME = 'SUSAN X' WHERE INTERNALSTUDYID = 1");
+  EXPECT_THAT(ListOf("sam"), ElementsAre(3));
 }
 
 TEST_F(StudyPlayerServiceTest, PeopleWhoStayAreLeftToDevices) {
