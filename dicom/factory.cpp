@@ -1,7 +1,5 @@
 #include "dicom/factory.h"
 
-#include <unistd.h>
-
 #include <cerrno>
 #include <map>
 #include <stdexcept>
@@ -60,10 +58,9 @@ std::shared_ptr<TZRDicomObject> CreateDicomObject(std::shared_ptr<DicomFile> fil
 std::shared_ptr<TZRDicomObject> ReadDicomObject(const std::string& path) {
   _DcmFileFormatHnd* handle = DCMReadDDO(path.c_str(), -1);
   if (!handle) {
-    const std::string message = "Cannot read Dicom File " + path;
-    const bool may_read = ::access(path.c_str(), R_OK) == 0;
-    throw EDicomDataset(may_read ? message
-                                 : message + ": " + std::generic_category().message(errno));
+    const int reason = errno;
+    throw EDicomDataset("Cannot read Dicom File " + path +
+                        (reason ? ": " + std::generic_category().message(reason) : ""));
   }
   return CreateDicomObject(std::make_shared<DicomFile>(handle));
 }

@@ -1,4 +1,6 @@
+#include <cerrno>
 #include <filesystem>
+#include <system_error>
 
 #include "data/dicomtypes/dicom_codes.h"
 #include "data/storage/dicom_file_system.h"
@@ -72,7 +74,9 @@ std::string TZRDicomObject::Save(const CompressionOptions& options) {
   const std::filesystem::path path = ZRGetTempFileNameWithPrefix("ZRSAVEDICOM", "DCM");
   const TZRFileStream file(path, {}, {}, /*delete_file_on_free=*/true);
   if (!DCMSaveDDO(Handle(), path.c_str())) {
-    throw ESaveDicom("Could not save file into temp location " + path.string());
+    const int reason = errno;
+    throw ESaveDicom("Could not save file into temp location " + path.string() +
+                     (reason ? ": " + std::generic_category().message(reason) : ""));
   }
   std::string volume_id =
       GlobalDICOMFileSystem().Save(path, SeriesObjectAttribute.VolumeID,

@@ -50,7 +50,9 @@ class FileSource final : public ByteSource {
       const ssize_t count = ::pread(descriptor_, static_cast<char*>(target) + done, length - done,
                                     static_cast<off_t>(position + done));
       if (count < 0 && errno == EINTR) continue;
-      if (count <= 0) break;
+      // A scratched disc, say. What is missing would look like the end of the file.
+      if (count < 0) throw std::system_error(errno, std::generic_category(), "cannot read a file");
+      if (count == 0) break;
       done += static_cast<std::size_t>(count);
     }
     return done;

@@ -86,6 +86,13 @@ void restore_syntax_of_fragments(DataObject& object) {
   object.dataset().declare(declared);
 }
 
+// Also leaves the reason in errno.
+OFCondition file_failure(const std::system_error& error) {
+  const OFCondition failure(OFM_dcmdata, 18, OF_error, error.code().message().c_str());
+  errno = error.code().value();
+  return failure;
+}
+
 OFCondition write_all(DataObject& object, const ByteSink& sink) {
   const E_TransferSyntax declared = CarrierOf(object.dataset().syntax());
   SinkStream stream(sink);
@@ -302,9 +309,11 @@ OFCondition DataObject::read_once(std::shared_ptr<const ByteSource> source, E_Fi
 OFCondition DataObject::load(const std::filesystem::path& path, E_FileReadMode mode,
                              std::uint32_t longest) {
   try {
-    return read_from(ByteSource::open_file(path.string()), mode, longest);
+    const OFCondition result = read_from(ByteSource::open_file(path.string()), mode, longest);
+    errno = 0;
+    return result;
   } catch (const std::system_error& error) {
-    return OFCondition(OFM_dcmdata, 18, OF_error, error.code().message().c_str());
+    return file_failure(error);
   }
 }
 
@@ -324,9 +333,10 @@ OFCondition DataObject::save(const std::filesystem::path& path) {
     });
     if (failure) throw std::system_error(failure);
     if (result.good()) file.commit();
+    errno = 0;
     return result;
   } catch (const std::system_error& error) {
-    return OFCondition(OFM_dcmdata, 19, OF_error, error.code().message().c_str());
+    return file_failure(error);
   }
 }
 

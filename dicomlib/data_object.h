@@ -101,7 +101,9 @@ class DataObject final : public DcmFileFormat {
   DcmMetaInfo& meta() { return *getMetaInfo(); }
 
   // Reads a file. Long values stay in it until they are asked for, also when it is replaced or
-  // deleted meanwhile. A file that ends too early after a valid start is read up to its end.
+  // deleted meanwhile. A file that ends too early after a valid start is read up to its end. Where
+  // this or `save` fails, errno says why the file can't be read or written; 0: the object is at
+  // fault.
   OFCondition load(const std::filesystem::path& path, E_FileReadMode mode = ERM_autoDetect,
                    std::uint32_t longest = 4096);
 

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cerrno>
 #include <cstring>
 #include <filesystem>
 #include <fstream>
@@ -119,11 +120,13 @@ _DcmFileFormatHnd* DCMReadDDO(const char* path, int32_t max_length) {
 }
 
 _DcmFileFormatHnd* DCMReadDDOEx(const char* path, int32_t, int32_t read_mode) {
-  return call<_DcmFileFormatHnd*>(nullptr, [&]() -> _DcmFileFormatHnd* {
+  int failure = 0;
+  _DcmFileFormatHnd* const read = call<_DcmFileFormatHnd*>(nullptr, [&]() -> _DcmFileFormatHnd* {
     auto object = std::make_unique<DataObject>();
     OFCondition result = EC_InvalidFilename;
     if (is_set(path)) {
       result = object->load(file_path(path), static_cast<E_FileReadMode>(read_mode));
+      failure = errno;
       if (result.bad())
         OFLOG_ERROR(log::reading,
                     "DCMReadDDO Image does not contain valid data: " << result.text());
@@ -138,6 +141,8 @@ _DcmFileFormatHnd* DCMReadDDOEx(const char* path, int32_t, int32_t read_mode) {
     complete_offset_table(object->dataset());
     return hand_out(std::move(object));
   });
+  errno = failure;
+  return read;
 }
 
 bool DCMIsTruncated(_DcmFileFormatHnd* object) {
@@ -147,17 +152,21 @@ bool DCMIsTruncated(_DcmFileFormatHnd* object) {
 
 bool DCMSaveDDO(_DcmFileFormatHnd* object, const char* path) {
   if (!is_set(path)) return false;
-  return call(
+  int failure = 0;
+  const bool is_saved = call(
       false,
       [&](DataObject& saved) {
         prepare_for_others(saved, false);
         const OFCondition result = saved.save(file_path(path));
+        failure = errno;
         if (result.bad())
           OFLOG_ERROR(log::writing,
                       "DCMSaveDDO - " << path << " cannot be written: " << result.text());
         return result;
       },
       object);
+  errno = failure;
+  return is_saved;
 }
 
 _DcmFileFormatHnd* DCMCopyFileFormat(_DcmFileFormatHnd* object) {

@@ -16,10 +16,10 @@ QUENNIC_API DcmItem* DCMNewDataset(void);
 QUENNIC_API bool DCMDeleteDDO(_DcmFileFormatHnd** object);
 QUENNIC_API bool DCMDeleteDataset(DcmItem** dataset);
 
-/* Reads a file; null when it is no DICOM file. A file that ends too early after a valid start gives
- * what lies before its end. Long values, pixel data above all, stay in the file until they are
- * asked for, whatever `max_length` says; they remain readable after the file was replaced or
- * deleted. */
+/* Reads a file. Null when it can't be read, and errno says why, or when it is no DICOM file, and
+ * errno is 0. A file that ends too early after a valid start gives what lies before its end. Long
+ * values, pixel data above all, stay in the file until they are asked for, whatever `max_length`
+ * says; they remain readable after the file was replaced or deleted. */
 QUENNIC_API _DcmFileFormatHnd* DCMReadDDO(const char* path, int32_t max_length);
 
 /* `read_mode`: 0 finds out whether there is a meta header, 1 reads a bare dataset, 2 insists on a
@@ -31,7 +31,9 @@ QUENNIC_API _DcmFileFormatHnd* DCMReadDDOEx(const char* path, int32_t max_length
 QUENNIC_API bool DCMIsTruncated(_DcmFileFormatHnd* object);
 
 /* Writes the object in its transfer syntax (Explicit VR Little Endian when it has none) and creates
- * missing folders. An existing file is replaced at once, or not at all when writing fails. */
+ * missing folders. An existing file is replaced at once, or not at all when writing fails: errno
+ * says why where the file can't be written, or the one that the object was read from can't be read.
+ */
 QUENNIC_API bool DCMSaveDDO(_DcmFileFormatHnd* object, const char* path);
 
 /* A copy of the dataset in a new data object; its meta header is made when it is written. */

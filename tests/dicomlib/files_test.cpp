@@ -250,8 +250,12 @@ TEST_F(Files, OfOtherKindsAreRefused) {
     WriteWholeFile(path, std::string(128, '\0') + begin + std::string(5000, '\0'));
     EXPECT_FALSE(open(path)) << "a crash leaves such files";
   }
+  EXPECT_EQ(errno, 0);
   EXPECT_FALSE(open(folder / "missing.dcm"));
+  EXPECT_EQ(errno, ENOENT);
   EXPECT_FALSE(open(folder.Path()));
+  EXPECT_FALSE(open("/proc/self/mem"));  // fails like a scratched disc
+  EXPECT_EQ(errno, EIO);
   const ObjectOwner target(DCMNewDDO());
   EXPECT_FALSE(DCMMergeFileToDataset(path.c_str(), target.get()));
   EXPECT_TRUE(DCMMergeFileToDataset((folder / "missing.dcm").c_str(), target.get()));
