@@ -94,8 +94,8 @@ class VEXDRA_EXPORTED TZRDicomObject {
   void ExportCurrentStateToFileSystem(const std::string& path, const std::string& character_set,
                                       const CompressionOptions& options);
 
-  // As a DICOM file in memory. The second changes the transfer syntax of an image first, unless it
-  // is a video or of single bits; with `recompress` even if that loses something again.
+  // As a DICOM file in memory. The second changes the transfer syntax first, unless the object is a
+  // video or of single bits; with `recompress` even if that loses something again.
   std::vector<std::byte> ToBytes() const;
   std::vector<std::byte> ConvertToStream(const CompressionOptions& options, bool recompress);
   // The same without pixels.

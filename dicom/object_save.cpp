@@ -145,7 +145,7 @@ std::vector<std::byte> TZRDicomObject::ConvertToStream(const CompressionOptions&
                                                        bool recompress) {
   const int syntax = GetTransferSyntaxFromUID(options.TransferSyntaxUID);
   if (syntax != QUENNIC_SYNTAX_UNKNOWN && !IsVideoTransferSyntax(TransferSyntax()) &&
-      DicomInfo().GetTagUint16({0x0028, 0x0100}) > 1 && DCMHasImagePixels(Handle(), 0)) {
+      DicomInfo().GetTagUint16({0x0028, 0x0100}) != 1) {
     ChangeTransferSyntax(*this, syntax, options, recompress);
   }
   return ToBytes();

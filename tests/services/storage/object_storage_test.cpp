@@ -219,29 +219,34 @@ TEST_F(ObjectStorageTest, CorrectionsDontTellWhomAScriptHides) {
   }
 }
 
-TEST_F(ObjectStorageTest, ImagesAreSentInTheTransferSyntaxThatTheScriptAsksFor) {
+TEST_F(ObjectStorageTest, ObjectsAreSentInTheTransferSyntaxThatTheScriptAsksFor) {
   Store(*ct_.Make());
   const CTImage lossy{.InstanceNumber = 2};
   const auto made = lossy.Make();
   made->ForceCompressionChange({.TransferSyntaxUID = "1.2.840.10008.1.2.4.91"});
   Store(*made);
-  const auto sent = [&](const CTImage& image, const std::string& syntax) {
+  const auto report = Report(ct_.StudyInstanceUID, /*is_signed=*/false);
+  Store(*report);
+  const auto sent = [&](const std::string& uid, const std::string& syntax) {
     Binary bytes;
     EXPECT_TRUE(CoReplicationService(ServerConnection())
                     .GetReplicationObject(
-                        image.SOPInstanceUID(), false,
+                        uid, false,
                         "begin MyDicomObject.SetStoreTransferSyntax('" + syntax + "') end.",
                         bytes));
     return ReadDicomObject(std::span(bytes))->TransferSyntaxUID();
   };
-  const std::string stored = sent(ct_, "");
+  const std::string stored = sent(ct_.SOPInstanceUID(), "");
   for (const std::string syntax : {"1.2.840.10008.1.2.1", "1.2.840.10008.1.2.4.91"}) {
     EXPECT_NE(stored, syntax);
-    for (const CTImage& image : {ct_, lossy}) EXPECT_EQ(sent(image, syntax), syntax);
+    for (const CTImage& image : {ct_, lossy})
+      EXPECT_EQ(sent(image.SOPInstanceUID(), syntax), syntax);
   }
-  EXPECT_EQ(sent(ct_, "JPEG"), stored);
-  EXPECT_EQ(sent(lossy, "1.2.840.10008.1.2.4.51"), "1.2.840.10008.1.2.4.91")
+  EXPECT_EQ(sent(ct_.SOPInstanceUID(), "JPEG"), stored);
+  EXPECT_EQ(sent(lossy.SOPInstanceUID(), "1.2.840.10008.1.2.4.51"), "1.2.840.10008.1.2.4.91")
       << "it would lose more";
+  EXPECT_EQ(sent(report->SeriesObjectAttribute.SOPInstanceUID(), "1.2.840.10008.1.2.1"),
+            "1.2.840.10008.1.2.1");
 }
 
 // Which choose them by what they are or where they come from. No correction tells that.
