@@ -9,6 +9,7 @@
 #include "data/dicomtypes/dicom_dates.h"
 #include "dicom/creator.h"
 #include "dicom/documents/audio.h"
+#include "dicom/image/image.h"
 #include "dicom/import/emptied_columns.h"
 #include "dicom/import/rows/columns.h"
 #include "dicom/import/rows/import_step.h"
@@ -72,6 +73,7 @@ class StudyStep : public ImportStep {
   bool IsMadeElsewhere(const StudyStatus& status) const;
   bool IsAwaited(const StudyStatus& status) const;
   bool IsPriorStudy() const;
+  bool IsScannedPaper() const;
   bool ShowsExam() const;
   bool IsMeasurement() const;
 
@@ -386,7 +388,7 @@ bool StudyStep::HasDateOfImport() const {
 // nothing but a PDF file of what they have measured.
 bool StudyStep::PrecedesExam() const {
   return (object_.SeriesObjectAttribute.InstanceCreatorUID() == kInstanceCreatorUID ||
-          dynamic_cast<const TZRDicomAU*>(&object_)) &&
+          dynamic_cast<const TZRDicomAU*>(&object_) || (IsScannedPaper() && !IsMeasurement())) &&
          row_.IsStored() && row_.IsNull("STUDYDATETIME") &&
          IsOrdered({StoredNumber(row_, "STATUSORDER"), std::nullopt}) && !ShowsExam();
 }
@@ -632,17 +634,23 @@ void StudyStep::CompleteOtherExams() {
   }
 }
 
-// Letters and reports may be kept with an exam that is still to be made.
+bool StudyStep::IsScannedPaper() const {
+  const std::string modality = object_.SeriesAttribute.Modality();
+  return (modality == "HC" || modality == "DOC") && dynamic_cast<const TZRDicomImage*>(&object_);
+}
+
+// Letters, reports and scanned papers may be kept with an exam that is still to be made.
 bool StudyStep::ShowsExam() const {
+  if (IsScannedPaper()) return false;
   DbStatement shows(connection_, "SELECT 1 FROM RDB$DATABASE WHERE SHOWS_EXAM(:CLASS)");
   shows.Open({{"CLASS", object_.SeriesObjectAttribute.SOPClassUID()}});
   return shows.Fetch();
 }
 
-// Some devices send nothing but a PDF file of what they have measured.
+// Some devices send nothing but a PDF file or a page of what they have measured.
 bool StudyStep::IsMeasurement() const {
   const auto& instance = object_.SeriesObjectAttribute;
-  return instance.SOPClassUID() == "1.2.840.10008.5.1.4.1.1.104.1" &&
+  return (instance.SOPClassUID() == "1.2.840.10008.5.1.4.1.1.104.1" || IsScannedPaper()) &&
          instance.InstanceCreatorUID() != kInstanceCreatorUID &&
          !arrival_.station.AETitle.empty() && !arrival_.station.IsStandIn;
 }
