@@ -632,6 +632,32 @@ TEST_F(ReceiveTest, WhoComesWithSeveralExamsAtOnceIsOnePatient) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM RECEIVELIST"), 8);
 }
 
+// They were planned for another day.
+TEST_F(ReceiveTest, ExamsOfOneVisitThatAreMadeAtOnceStayTogether) {
+  const auto send = [](int i) {
+    const std::string uid = "1.2.5." + std::to_string(i);
+    const auto image = CTImage{.StudyInstanceUID = uid, .SeriesInstanceUID = uid + ".1"}.Make();
+    image->SeriesObjectAttribute.InstanceCreationDate = ConvertDateTimeToDicomDA(Now() + 2);
+    EXPECT_EQ(Receive(Bytes(*image)).StoreStatus, kStored);
+  };
+  send(0);  // who the patient is
+  Execute(
+      "INSERT INTO PATIENTVISIT (INTERNALPATIENTID, VISITDATETIME, WEIGHT)"
+      " SELECT INTERNALPATIENTID, '2024-02-14', 70 FROM PATIENTMODULE");
+  for (int i = 1; i <= 8; ++i) {
+    Execute(
+        "INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, INTERNALPATIENTID, INTERNALVISITID,"
+        " STUDYDATETIME, STATUSORDER) SELECT '1.2.5." +
+        std::to_string(i) +
+        "', INTERNALPATIENTID, INTERNALVISITID, VISITDATETIME, 20"
+        " FROM PATIENTVISIT");
+  }
+  EXPECT_THAT(AtOnce(8, [&](int i) { send(i + 1); }), IsEmpty());
+  EXPECT_EQ(Text("SELECT LIST(CAST(VISITDATETIME AS DATE) || ' ' || COALESCE(WEIGHT, 0))"
+                 " FROM PATIENTVISIT"),
+            "2024-02-01 70.00000000000000");
+}
+
 // Few devices know the UID of what was ordered.
 TEST_F(ReceiveTest, AnOrderedExamHasInItsHistoryThatItsImagesCame) {
   Execute(
