@@ -188,6 +188,7 @@ TEST_F(StudyPlayerServiceTest, NamesakesAreToldApart) {
 TEST_F(StudyPlayerServiceTest, AnotherMiddleInitialMeansAColleagueWhoIsNoUser) {
   AddReader("sue", "Smith");
   Execute("UPDATE USERLIST SET MIDDLENAME = 'Élise Maria' WHERE USERNAME = 'sue'");
+  Execute("INSERT INTO USERSUFFIX (SUFFIX) VALUES ('M.H.S.')");
   for (const auto& [middle_name, is_sue] : {std::pair("B.", false),
                                             {"Bea", false},
                                             {"E.", true},
@@ -199,6 +200,8 @@ TEST_F(StudyPlayerServiceTest, AnotherMiddleInitialMeansAColleagueWhoIsNoUser) {
                                             {"Dr. med.", true},
                                             {"Ph.D., FACR", true},
                                             {"DPM", true},
+                                            {"NP-C", true},
+                                            {"MHS", true},
                                             {"", true},
                                             {"B", false}}) {
     TStudyPlayer player = Reader("Smith");
