@@ -86,6 +86,12 @@ std::vector<std::string> PatientOrientation(const TZRImageAttribute& image) {
   return image.Groups().Read(macro::kPatientOrientation, 0).GetTagStrArray(kOrientation);
 }
 
+// An overview of a CT scanner shows all that lies before and behind its plane.
+bool IsTopogram(const TZRImageAttribute& image) {
+  const std::vector<std::string> type = image.ImageType();
+  return image.GetTagStr({0x0008, 0x0060}) == "CT" && type.size() > 2 && type[2] == "LOCALIZER";
+}
+
 std::optional<Float64Cosines> OrientationFromPatientOrientation(
     const std::vector<std::string>& letters) {
   if (letters.size() < 2) return std::nullopt;
@@ -104,6 +110,7 @@ TZRImagePlane::TZRImagePlane(const TZRImageAttribute& image)
       columns_(image.Columns()),
       frame_count_(image.NumberOfFrames()),
       is_one_place_(!image.Groups().IsEnhanced()),
+      is_projection_(IsTopogram(image)),
       frames_(image.Groups().PlaceCount()) {
   for (int i = 0; i < static_cast<int>(frames_.size()); ++i) {
     Frame& frame = frames_[i];
@@ -230,29 +237,27 @@ std::optional<TFloat64Line> TZRImagePlane::GetScoutLine(const TZRImagePlane& sou
     return std::nullopt;
   }
   const Frame& from = source.At(source_frame);
-  const double steepness =
-      std::abs(DotProduct3D(At(frame).orientation.Normal, from.orientation.Normal));
+  const Float64Triple normal = At(frame).orientation.Normal;
+  const double steepness = std::abs(DotProduct3D(normal, from.orientation.Normal));
   if (steepness >= std::cos((90 - degree_tolerance) * std::acos(-1.0) / 180)) return std::nullopt;
 
-  const Float64Triple across = from.orientation.Row * source.ColumnLength(source_frame);
-  const Float64Triple down = from.orientation.Column * source.RowLength(source_frame);
-  const std::array corners = {GetProjection(from.position, frame),
-                              GetProjection(from.position + across, frame),
-                              GetProjection(from.position + across + down, frame),
-                              GetProjection(from.position + down, frame)};
-
-  // Seen from the side the frame is a thin quadrangle: the line joins the middles of its short
-  // sides.
-  constexpr std::array<std::pair<int, int>, 6> kPairs = {
-      {{0, 1}, {0, 2}, {0, 3}, {1, 2}, {1, 3}, {2, 3}}};
-  const auto [a, z] = *std::ranges::max_element(kPairs, {}, [&](const auto& pair) {
-    return SqrDistance(corners[pair.first], corners[pair.second]);
-  });
-  int b = 0;
-  while (b == a || b == z) ++b;
-  int c = 6 - a - b - z;
-  if (SqrDistance(corners[a], corners[b]) > SqrDistance(corners[a], corners[c])) std::swap(b, c);
-  const TFloat64Line line(MidPoint(corners[a], corners[b]), MidPoint(corners[c], corners[z]));
+  Float64Triple along = CrossProduct3D(from.orientation.Normal, normal);
+  if (along == Float64Triple{}) return std::nullopt;
+  along = along * (1 / VectorLength3D(along));
+  const Float64Triple across = CrossProduct3D(along, from.orientation.Normal);
+  const double half_width = source.ColumnLength(source_frame) / 2;
+  const double half_height = source.RowLength(source_frame) / 2;
+  Float64Triple middle =
+      from.position + from.orientation.Row * half_width + from.orientation.Column * half_height;
+  if (!is_projection_) {
+    const double distance = DotProduct3D(normal, At(frame).position - middle);
+    middle = middle + across * (distance / DotProduct3D(normal, across));
+  }
+  const double half_length =
+      std::min(half_width / std::abs(DotProduct3D(along, from.orientation.Row)),
+               half_height / std::abs(DotProduct3D(along, from.orientation.Column)));
+  const TFloat64Line line(GetProjection(middle - along * half_length, frame),
+                          GetProjection(middle + along * half_length, frame));
   if (!LineIntersectsRect(TFloat64Rect(0, 0, columns_, rows_), line)) return std::nullopt;
   return line;
 }

@@ -63,8 +63,9 @@ class VEXDRA_EXPORTED TZRImagePlane {
   };
   Place TransformOrientation(const TAffineMatrix& matrix, int frame) const;
 
-  // The line in which a frame of another image cuts this one, in pixels. Nothing unless both planes
-  // stand on each other within a tolerance in degrees, and the line meets the image.
+  // The line in which the plane of another image's frame cuts this one, in pixels. On an overview
+  // of a CT scanner, the middle of what the frame covers. Nothing unless both planes stand on each
+  // other within a tolerance in degrees, and the line meets the image.
   std::optional<TFloat64Line> GetScoutLine(const TZRImagePlane& source, int source_frame, int frame,
                                            int degree_tolerance) const;
 
@@ -83,6 +84,7 @@ class VEXDRA_EXPORTED TZRImagePlane {
   int columns_;
   int frame_count_;
   bool is_one_place_;  // all frames lie where the first does
+  bool is_projection_;
   std::vector<Frame> frames_;
 };
 

@@ -574,6 +574,23 @@ TEST(Plane, DrawsTheLineWhereSlicesCross) {
   EXPECT_FALSE(axial->ImagePlane().GetScoutLine(axial->ImagePlane(), 0, 0, 90));
 }
 
+TEST(Plane, DrawsTheLineOfATiltedSliceWhereItCrosses) {
+  // An axial slice that rises by 1 mm for each 4 mm to the back, on a coronal one 40 mm behind its
+  // middle. A topogram shows that middle, wherever its plane lies.
+  const auto tilted = MakeSlice("-100\\-97.01425\\-24.25356", "1\\0\\0\\0\\0.9701425\\0.2425356");
+  for (const auto& [type, row] : {std::pair("ORIGINAL\\PRIMARY\\AXIAL", 45),
+                                  {"", 45},
+                                  {"ORIGINAL\\PRIMARY\\LOCALIZER", 50}}) {
+    const auto coronal = MakeSlice("-100\\40\\100", "1\\0\\0\\0\\0\\-1");
+    coronal->SeriesAttribute.Modality = "CT";
+    coronal->ImageAttribute.SetTagStr({0x0008, 0x0008}, type);
+    const auto line = coronal->ImagePlane().GetScoutLine(tilted->ImagePlane(), 0, 0, 30);
+    ASSERT_TRUE(line) << type;
+    for (const TFloat64Point end : {line->Pt1, line->Pt2}) EXPECT_NEAR(end.Y, row, 1e-3) << type;
+    EXPECT_NEAR(std::abs(line->Pt1.X - line->Pt2.X), 200, 1e-3) << type;
+  }
+}
+
 constexpr TAffineMatrix kClockwise{0, -1, 1, 0, 0, 0};
 constexpr TAffineMatrix kMirrored{-1, 0, 0, 1, 0, 0};
 
