@@ -48,11 +48,14 @@ std::array<double, 3> Parts(const Float64Triple& v) {
   return {v.X, v.Y, v.Z};
 }
 
-// The letters that a vector points to, and the ones behind it.
+// The letters that a vector points to, and the ones behind it. One that lies between all axes, as
+// in images of the heart, has those of the axes that it follows most.
 std::pair<std::string, std::string> Letters(const Float64Triple& vector, double threshold) {
   const std::array parts = Parts(vector);
   std::array order = {0, 1, 2};
   std::ranges::stable_sort(order, std::greater(), [&](int k) { return std::abs(parts[k]); });
+  const double most = std::abs(parts[order[0]]);
+  if (most <= threshold) threshold = kObliqueThreshold * most;
   std::pair<std::string, std::string> letters;
   for (const int k : order) {
     if (std::abs(parts[k]) <= threshold) break;

@@ -624,6 +624,9 @@ TEST(Plane, NamesTheEdgesOfThePicture) {
   TDicomInfo(of_breast->File(), shared.FirstItem(macro::kPatientOrientation))
       .SetTagStr({0x0020, 0x0020}, "A\\L");
   EXPECT_EQ(of_breast->ImagePlane().GetPatientOrientationAnnotation({}, 1).Right, "A");
+
+  const auto heart = MakeSlice("0\\0\\0", "0.66667\\0.66667\\-0.33333\\-0.33333\\0.66667\\0.66667");
+  EXPECT_EQ(Edges(heart->ImagePlane().GetPatientOrientationAnnotation({}, 0)), "LP PH RA AF LH RF");
 }
 
 // What is turned stays where it is in the patient.
