@@ -443,10 +443,14 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
     return facilities.size() == 1 ? facilities[0].InternalFacilityID : kNobody;
   }
 
-  // Every user may take what any reader of a facility may have.
+  // Every user may take what any reader of a facility may have. So it is with studies whose reader
+  // has no account, or none any more: worklists show them as free. Others may well be outside
+  // physicians.
   void CheckMayTakeOver(TStudyPlayerType type, const IntArray& studies) {
+    const bool needs_user = type == sptReadingPhysician || type == sptTranscriptionist;
     for (const StudyPlayer& player : ReadStudyPlayers(*this, studies)) {
-      const bool is_somebody = player.Person.UserID > 0 || !IsNameEmpty(NameOf(player.Person));
+      const bool is_somebody =
+          player.Person.UserID > 0 || (!needs_user && !IsNameEmpty(NameOf(player.Person)));
       if (player.PlayerType == Held(type) && is_somebody) CheckMayActFor(player.Person.UserID);
     }
   }

@@ -586,6 +586,9 @@ TEST_F(StudyPlayerServiceTest, NobodyTakesAStudyFromItsReaderWithoutARight) {
   EXPECT_TRUE(Assign(anna, 3)) << "any reader's there";
   players_.AssignStudiesToPlayer(mine(sptReadingPhysician), {Uid(2), Uid(3)}, "", "");
   EXPECT_EQ(Number("SELECT INTERNALFACILITYID FROM STUDYPLAYERLIST WHERE INTERNALSTUDYID = 3"), 7);
+
+  Execute("DELETE FROM USERLIST WHERE USERID = :ID", {{"ID", ben}});
+  EXPECT_TRUE(Assign(anna, 1)) << "its reader has left";
 }
 
 TEST_F(StudyPlayerServiceTest, NobodyTakesAStudyThatAnotherReadsOrHasChanged) {
