@@ -45,6 +45,7 @@ TEST(SUV, GoesByTheTimesThatMakersTell) {
       {"with fractions", "100000", "110000.00", "110000", "START", 1000},
       {"after midnight", "233000", "003000", "003000", "START", 1000},
       {"during the scan", "110030", "110000", "110000", "START", 2000},
+      {"as of the scan", "100000", "103000", "110000", "NONE", 1000},
       {"as of the injection", "100000", "110000", "110000", "ADMIN", 2000},
   };
   for (const auto& c : cases) {
