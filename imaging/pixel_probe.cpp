@@ -80,7 +80,7 @@ std::string PetValue(const TZRCachedImageAttrInfo& facts, TSUVType type, double 
   if (facts.Units != "CNTS") return FiveDigits(value);
   if (facts.SUVScaleFactor > 0) return Hundredths(value * facts.SUVScaleFactor, " g/mL");
   if (facts.ActivityConcentrationScaleFactor > 0) {
-    return Hundredths(value * facts.ActivityConcentrationScaleFactor, " Bq/mL");
+    return Uptake(facts, type, value * facts.ActivityConcentrationScaleFactor);
   }
   return {};
 }

@@ -148,10 +148,14 @@ std::optional<PETUnit> ChoosePETUnit(const TZRDicomImage& image, std::string_vie
   if (units == "GML") return kUptake;
   if (units == "CNTS") {
     const TZRImageAttribute& attribute = image.ImageAttribute;
-    for (const auto& [factor, unit] :
-         {std::pair(attribute.SUVScaleFactor(), kUptake),
-          std::pair(attribute.ActivityConcentrationScaleFactor(), kActivity)}) {
-      if (factor > 0) return PETUnit{unit.Max, unit.Mean, unit.Unit, factor, /*IsStored=*/false};
+    if (const double uptake = attribute.SUVScaleFactor(); uptake > 0) {
+      return PETUnit{kUptake.Max, kUptake.Mean, kUptake.Unit, uptake, /*IsStored=*/false};
+    }
+    if (const double activity = attribute.ActivityConcentrationScaleFactor(); activity > 0) {
+      PETUnit unit = UnitOfSUV(image, suv_type).value_or(kActivity);
+      unit.Factor *= activity;
+      unit.IsStored = false;
+      return unit;
     }
   }
   return {};

@@ -196,6 +196,7 @@ TEST_F(PETLabelTest, TellsUptakeWhereItIsKnown) {
   };
   add_factor(0x1009, "2");
   EXPECT_EQ(Label("CNTS", ""), "Max: 6000.00 Bq/mL\nMean: 4000.00 Bq/mL");
+  EXPECT_EQ(Label("CNTS", "SUVbw"), "SUVbw Max: 6.00 g/mL\nSUVbw Mean: 4.00 g/mL");
   add_factor(0x1000, "0.001");
   EXPECT_EQ(Label("CNTS", ""), "3.00 g/mL\n2.00 g/mL");
 }

@@ -104,6 +104,8 @@ TEST(PixelProbe, TellsTheUptakeWhereTheDataAllowIt) {
   EXPECT_EQ(Probe(pet, facts), "");
   facts.ActivityConcentrationScaleFactor = 2;
   EXPECT_EQ(Probe(pet, facts), "10000.00 Bq/mL");
+  facts.PatientsWeight = 70;
+  EXPECT_EQ(Probe(pet, facts, 0, TSUVType::suvtBw), "SUVbw: 10.00 g/mL");
   facts.SUVScaleFactor = 0.001;
   EXPECT_EQ(Probe(pet, facts), "5.00 g/mL");
   mapped.Units = "CNTS";
