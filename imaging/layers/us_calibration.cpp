@@ -37,8 +37,18 @@ bool Measures(const TZRUSRegionCalibration& region, bool is_vertical) {
   return region.RegionSpatialFormat == k2D && (is_vertical || MeasuresAcross(region));
 }
 
+// Across a region of time, nothing has a length.
 TFloat64Point PixelSize(const TZRUSRegionCalibration& region) {
-  return {std::abs(region.PhysicalDeltaX), std::abs(region.PhysicalDeltaY)};
+  return {MeasuresAcross(region) ? std::abs(region.PhysicalDeltaX) : 0,
+          std::abs(region.PhysicalDeltaY)};
+}
+
+// As upright as a hand draws it.
+bool IsVertical(std::span<const TFloat64Point> points) {
+  constexpr double kAskew = 0.05;  // of its height
+  const auto [left, right] = std::ranges::minmax(points, {}, &TFloat64Point::X);
+  const auto [top, bottom] = std::ranges::minmax(points, {}, &TFloat64Point::Y);
+  return right.X - left.X <= kAskew * (bottom.Y - top.Y);
 }
 
 }  // namespace
@@ -46,8 +56,7 @@ TFloat64Point PixelSize(const TZRUSRegionCalibration& region) {
 std::optional<TFloat64Point> USPixelSize(std::span<const TZRUSRegionCalibration> regions,
                                          std::span<const TFloat64Point> points) {
   if (points.empty()) return {};
-  const bool is_vertical =
-      std::ranges::all_of(points, [&](TFloat64Point point) { return point.X == points[0].X; });
+  const bool is_vertical = IsVertical(points);
   for (const TZRUSRegionCalibration& region : regions) {
     if (Measures(region, is_vertical) && HasAll(region, points)) return PixelSize(region);
   }
