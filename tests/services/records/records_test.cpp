@@ -663,6 +663,34 @@ TEST_F(RecordsTest, AnOrderIsMadeOnceImagesOfAnotherExamAreMovedToIt) {
   }
 }
 
+TEST_F(RecordsTest, TheFirstImagesOfAnExamBringAlongWhoMadeThem) {
+  const auto add_exam = [&](const char* description, int count) {
+    TSeriesRecord images;
+    images.InternalStudyID = Save(NewStudy(description)).InternalStudyID;
+    images.Modality = "CT";
+    std::vector<TSeriesRecord> series;
+    for (int i = 0; i < count; ++i) {
+      series.push_back(Save(images));
+      Insert("SERIESOBJECTS", {{"SOPINSTANCEUID", description + std::to_string(i)},
+                               {"SERIESINSTANCEUID", series.back().SeriesInstanceUID},
+                               {"SOPCLASSUID", "1.2.840.10008.5.1.4.1.1.2"}});
+    }
+    return std::pair{images.InternalStudyID, series};
+  };
+  auto [wrong_entry, images] = add_exam("HEAD", 3);
+  Insert("STUDYPLAYERLIST",
+         {{"INTERNALSTUDYID", wrong_entry}, {"PLAYERTYPE", 3}, {"LASTNAME", "Taub"}});
+  const int planned = add_exam("CHEST", 0).first, made = add_exam("KNEE", 1).first;
+  const auto technologist_with = [&](int study, TSeriesRecord& series) {
+    series.InternalStudyID = study;
+    Save(series);
+    return records.GetDetailedStudyRecordWithInternalStudyID(study)
+        ->PerformingTechnologist->LastName;
+  };
+  EXPECT_EQ(technologist_with(planned, images[0]), "Taub") << "who made others for the first exam";
+  EXPECT_EQ(technologist_with(made, images[1]), "") << "a colleague's";
+}
+
 TEST_F(RecordsTest, TheAuditTellsWhoCorrectedThem) {
   TDetailedStudyRecord study = Save(NewStudy("CHEST"));
   study.StudyDescription = "KNEE";
