@@ -49,7 +49,7 @@ struct ImageFrame {
   double RescaleIntercept = 0;
   TLUTSequence ModalityLUT;
   TLUTSequence PresentationLUT;
-  // What the image can hold, where the pixels here can only hold what the frame has.
+  // What the image or its series can hold, where the pixels here can only hold what the frame has.
   std::optional<ValueRange> PossibleValues;
 
   // Stored values that mark pixels without an image, from the first to the last.

@@ -9,6 +9,7 @@
 #include <boost/algorithm/string/predicate.hpp>
 
 #include "data/dicomtypes/dicom_errors.h"
+#include "imaging/suv.h"
 
 namespace station {
 namespace {
@@ -225,6 +226,11 @@ ImageFrame DescribeImageFrame(const TZRDicomImage& image, int number) {
   } else {  // as the data set tells these
     frame.Padding = ReadPadding(attribute, frame.MinStored());
     if (!frame.Padding) frame.StoredRange = attribute.StatedPixelRange();  // may count it in
+  }
+  // Each slice of a PET series has the scale of its own highest value, but one window serves all.
+  if (IsPET(image)) {
+    constexpr double kMostActivity = 1e9;  // Bq/ml
+    frame.PossibleValues = {PossibleValues(frame).Min, kMostActivity};
   }
   frame.SuggestsSigmoid = SuggestsSigmoid(image);
   frame.Overlays = GraphicsOverlays(image.DicomInfo(), number);
