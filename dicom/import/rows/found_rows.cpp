@@ -533,7 +533,7 @@ std::optional<DbRow> RowSearch::StudyOfMovedImages(const std::optional<DbRow>& o
       " LEFT JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = G.INTERNALSTUDYID"
       " WHERE COALESCE(G.FIRSTSTUDYINSTANCEUID, G.STUDYINSTANCEUID) = :UID"
       " AND SHOWS_EXAM(O.SOPCLASSUID))"
-      " SELECT FIRST 1 IIF(I.STUDYINSTANCEUID <> :UID AND I.INTERNALPATIENTID <> :OWNER"
+      " SELECT FIRST 1 IIF(I.STUDYINSTANCEUID <> :UID"
       " AND I.INTERNALSTUDYID = COALESCE(:PLACE, I.INTERNALSTUDYID)"
       " AND EXISTS(SELECT 1 FROM IMAGES M"
       " WHERE M.INTERNALSTUDYID = I.INTERNALSTUDYID AND M.MADE >= :MADE), I.INTERNALSTUDYID, NULL)"
@@ -541,7 +541,6 @@ std::optional<DbRow> RowSearch::StudyOfMovedImages(const std::optional<DbRow>& o
       " ORDER BY I.BEGUN DESC, IIF(I.STUDYINSTANCEUID = :UID, 0, 1)");
   moved.Open({{"UID", own_study ? own_study->AsString("STUDYINSTANCEUID")
                                 : object_.StudyAttribute.StudyInstanceUID()},
-              {"OWNER", own_study ? own_study->AsInteger("INTERNALPATIENTID") : 0},
               {"PLACE", PlaceOfSeries()},
               {"MADE", *made}});
   if (!moved.Fetch() || moved[0].IsNull()) return std::nullopt;

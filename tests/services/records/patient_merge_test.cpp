@@ -1506,34 +1506,47 @@ TEST_F(PatientMergeTest, LateImagesFollowAStudyToAnotherPatient) {
 }
 
 // Alba was at another device an hour before she was chosen at the scanner for Jane. She is scanned
-// next, before Jane's images have been computed.
+// next, before Jane's images have been computed. So it is with the wrong one of Jane's own two
+// exams.
 TEST_F(PatientMergeTest, LateImagesStayWithTheirPatientWhenSomebodyElsesAreMoved) {
   CTImage janes, image = AlbasImage();
   Import(janes, "A1");
+  const int janes_study = Number("SELECT INTERNALSTUDYID FROM PATIENTSTUDY");
   const auto scan = [&](const std::string& series, const std::string& time) {
     image.SeriesInstanceUID = image.StudyInstanceUID + series;
     const auto object = image.Make();
-    object->StudyAttribute.AccessionNumber = "A2";
+    object->StudyAttribute.AccessionNumber = image.StudyInstanceUID;
     object->SeriesAttribute.SeriesDate = object->StudyAttribute.StudyDate();
     object->SeriesAttribute.SeriesTime = time;
     object->SeriesObjectAttribute.AcquisitionDate = object->StudyAttribute.StudyDate();
     object->SeriesObjectAttribute.AcquisitionTime = time;
     Store(*object);
   };
-  scan(".2", "101700");
-  scan(".1", "101500");
   CoPatientStudySeriesRecordService records(admin_);
-  TSeriesRecord form = *records.GetSeriesRecordWithSeriesUID(image.SeriesInstanceUID);
-  form.InternalStudyID = Number("SELECT INTERNALSTUDYID FROM PATIENTSTUDY WHERE PATIENTID = 'P1'");
-  records.SaveAndReturnUpdatedSeriesRecord(form, 0, "");
-  for (int copy = 0; copy < 2; ++copy) scan(".0", "101600");  // Jane's, which is sent again
-  scan(".3", "101700");
-  scan(".4", "091500");
-  scan(".5", "101600");  // Jane's again
-  EXPECT_EQ(ReadRows(*BorrowConnection(*GetADODBPool()),
-                     "SELECT S.PATIENTID FROM GENERALSERIES G JOIN PATIENTSTUDY S"
-                     " ON S.INTERNALSTUDYID = G.INTERNALSTUDYID ORDER BY G.SERIESINSTANCEUID"),
-            "P1; P1; P1; P2; P2; P2; P1");
+  for (const bool is_janes : {false, true}) {
+    if (is_janes) {
+      image.PatientID = janes.PatientID;
+      image.PatientsName = janes.PatientsName;
+      image.StudyInstanceUID = "1.2.3.3";
+    }
+    scan(".2", "101700");
+    scan(".1", "101500");
+    TSeriesRecord form = *records.GetSeriesRecordWithSeriesUID(image.SeriesInstanceUID);
+    form.InternalStudyID = janes_study;
+    records.SaveAndReturnUpdatedSeriesRecord(form, 0, "");
+    for (int copy = 0; copy < 2; ++copy) scan(".0", "101600");  // Jane's, which is sent again
+    scan(".3", "101700");
+    scan(".4", "091500");
+    scan(".5", "101600");  // Jane's again
+    EXPECT_EQ(
+        ReadRows(*BorrowConnection(*GetADODBPool()),
+                 "SELECT LIST(RIGHT(SERIESINSTANCEUID, 2), '') FROM (SELECT * FROM GENERALSERIES"
+                 " ORDER BY SERIESINSTANCEUID) WHERE STUDYINSTANCEUID = '" +
+                     janes.StudyInstanceUID + "' AND SERIESINSTANCEUID STARTING WITH '" +
+                     image.StudyInstanceUID + ".'"),
+        ".0.1.5")
+        << image.PatientID;
+  }
 }
 
 // Alba was chosen at the scanner for Jane, whose exam is corrected in one of four ways. Alba is
