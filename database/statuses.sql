@@ -141,13 +141,15 @@ BEGIN
 END^
 
 -- Whatever comes would be refused if it got a status that doesn't exist. One that is cleared has its default
--- again. Other settings with such a number say from where on something holds, such as 999: never.
+-- again. Other settings with such a number say from where on something holds, such as 999: never. Without a
+-- status of their own, old studies don't count as priors.
 CREATE TRIGGER CONFIG_STATUS FOR CONFIG BEFORE INSERT OR UPDATE
 AS
 BEGIN
   IF (NEW.USERNAME <> 'SYSTEM' OR (UPDATING AND NEW.INTVALUE = OLD.INTVALUE)
       OR NOT (NEW.ITEM LIKE '% status value' OR NEW.ITEM LIKE '% study status'
-              OR NEW.ITEM IN ('Study Complete Status', 'Default Status Order For New Study'))) THEN EXIT;
+              OR NEW.ITEM IN ('Study Complete Status', 'Default Status Order For New Study'))
+      OR (NEW.ITEM = 'Auto detect prior study status' AND NEW.INTVALUE IS NOT NULL)) THEN EXIT;
   IF (NEW.INTVALUE IS NULL) THEN
     NEW.INTVALUE = (SELECT DEFAULTVALUE FROM STATUSSETTINGS WHERE ITEM = NEW.ITEM);
   IF (NOT EXISTS(SELECT 1 FROM STUDYSTATUSVALUES WHERE STATUSORDER = NEW.INTVALUE)) THEN

@@ -898,7 +898,8 @@ TEST_F(AdministratorDayTest, StudiesGetOnlyStatusesThatExist) {
       {"Default Status Order For New Study", {}, "", 30},
       {"Exam Completed study status", 0,
        "There is no status 0 for the setting \"Exam Completed study status\"", 105},
-      {"Prevent Delete Status", 999, "", 999},  // as no status has
+      {"Prevent Delete Status", 999, "", 999},       // as no status has
+      {"Auto detect prior study status", 0, "", 0},  // which they don't get then
   };
   for (const auto& test : cases) {
     TSystemConfigInfoList changes, saved, refused, all;
