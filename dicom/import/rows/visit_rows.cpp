@@ -18,7 +18,8 @@ class VisitStep : public ImportStep {
   // Nothing where neither the object nor its study tells of one.
   std::optional<DbRow> Write() {
     auto& attribute = object_.VisitAttribute;
-    const std::string number = TrimAndTruncate(attribute.AdmissionID(), 64);  // as it is stored
+    const std::string told = TrimAndTruncate(attribute.AdmissionID(), 64);  // as it is stored
+    const std::string number = PresentNumber(told);
     const std::optional<TDateTime> time =
         arrival_.Time(attribute.AdmittingDate, attribute.AdmittingTime);
     bool is_told = !number.empty() && time;
@@ -34,7 +35,7 @@ class VisitStep : public ImportStep {
     }
 
     const bool has_another_number = row && row->AsString("VISITNUMBER") != number;
-    const bool is_other = has_another_number && HasOwnNumber(*row);
+    const bool is_other = number != told || (has_another_number && HasOwnNumber(*row));
     const Precedence precedence = row ? WhoWins(*row, is_other) : kObjectFirst;
     if (row) KeepEmptied(kVisitRow, row->AsInteger("INTERNALVISITID"));
     if (!row) {
@@ -56,6 +57,17 @@ class VisitStep : public ImportStep {
   }
 
  private:
+  // Devices repeat the number that the station made for the planned day. If the exam has moved to
+  // the visit of another day since, they mean that one.
+  std::string PresentNumber(const std::string& told) const {
+    if (told.empty() || !found_.study || found_.study->IsNull("INTERNALVISITID")) return told;
+    const auto named = Find("VISITNUMBER = :VALUE", told);
+    if (!named || HasOwnNumber(*named)) return told;
+    const auto present =
+        Find("INTERNALVISITID = :VALUE", found_.study->AsInteger("INTERNALVISITID"));
+    return present ? present->AsString("VISITNUMBER") : told;
+  }
+
   std::optional<DbRow> FindVisit(const std::string& number, const std::optional<TDateTime>& time,
                                  bool& is_told) const {
     std::optional<DbRow> row;

@@ -211,6 +211,17 @@ TEST_F(ImportStudyRowsTest, ACancelledExamThatWasMadeAllTheSameIsToBeRead) {
 
 TEST_F(ImportStudyRowsTest, AnExamWaitsForItsOwnImagesOnceWrongOnesAreDeletedOneByOne) {
   Order("NULL", "0");
+  for (const char* const sql :
+       {"INSERT INTO APPOINTMENTS (INTERNALSTUDYID, STARTTIME)"
+        " SELECT INTERNALSTUDYID, '2020-02-05 07:00' FROM PATIENTSTUDY",
+        "INSERT INTO PATIENTVISIT (INTERNALPATIENTID, VISITDATETIME)"
+        " SELECT INTERNALPATIENTID, '2020-02-05 07:00' FROM PATIENTMODULE",
+        "UPDATE PATIENTSTUDY SET INTERNALVISITID = (SELECT INTERNALVISITID FROM PATIENTVISIT)"}) {
+    DbStatement(connection_, sql).Execute();
+  }
+  const auto is_visit_planned = [&] {
+    return Rows("SELECT COUNT(*) FROM PATIENTVISIT WHERE VISITDATETIME = '2020-02-05 07:00'");
+  };
   const auto drawing = MakeObject(9, "1.2.840.10008.5.1.4.1.1.11.1");
   drawing->SeriesAttribute.SeriesInstanceUID = "1.2.3.9";
   drawing->SeriesAttribute.Modality = "PR";
@@ -220,9 +231,11 @@ TEST_F(ImportStudyRowsTest, AnExamWaitsForItsOwnImagesOnceWrongOnesAreDeletedOne
     Import(*drawing);
     for (const char* const uid : {"1.2.3.1.1", "1.2.3.1.2"}) {
       EXPECT_EQ(Status(), "120 -");
+      EXPECT_EQ(is_visit_planned(), "0");
       Rows("SELECT RESULT FROM DELETESERIESOBJECT('" + std::string(uid) + "', 'admin')");
     }
     EXPECT_EQ(Status(), "30 -");
+    EXPECT_EQ(is_visit_planned(), "1");
   }
 }
 
@@ -772,6 +785,34 @@ TEST_F(ImportStudyRowsTest, AVisitIsOnTheDayOnWhichItsExamIsMade) {
   DbStatement(connection_, "UPDATE PATIENTVISIT SET VISITDATETIME = '2020-03-05'").Execute();
   Import(*MakeNewerObject(2));
   EXPECT_EQ(Rows(visit), "3") << "a user has corrected it";
+}
+
+// Devices repeat the number that the planned day's visit has on their worklist.
+TEST_F(ImportStudyRowsTest, AnExamStaysInTheVisitOfItsDayWhenMoreOfItsImagesCome) {
+  Order("'2020-02-05 07:00'", "60");
+  for (const char* const sql :
+       {"UPDATE PATIENTSTUDY SET HL7UPDATED = NULL, STATUSORDER = 20",
+        "INSERT INTO PATIENTVISIT (INTERNALPATIENTID, VISITDATETIME, WEIGHT)"
+        " SELECT INTERNALPATIENTID, '2020-02-05 07:00', 70 FROM PATIENTMODULE",
+        "INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, INTERNALPATIENTID, STUDYDATETIME)"
+        " SELECT '1.2.4', INTERNALPATIENTID, STUDYDATETIME FROM PATIENTSTUDY",
+        "UPDATE PATIENTSTUDY SET INTERNALVISITID = (SELECT INTERNALVISITID FROM PATIENTVISIT)"}) {
+    DbStatement(connection_, sql).Execute();
+  }
+  const std::string planned = Rows("SELECT VISITNUMBER FROM PATIENTVISIT");
+  for (const int number : {1, 2, 3}) {
+    const auto image = MakeNewerObject(number);
+    image->VisitAttribute.AdmissionID = planned;
+    if (number == 3) {
+      image->VisitAttribute.AdmittingDate = "20200205";
+      image->PatientAttribute.PatientsWeight = 72;
+    }
+    Import(*image);
+    EXPECT_EQ(Rows("SELECT EXTRACT(MONTH FROM V.VISITDATETIME), V.WEIGHT FROM PATIENTSTUDY S"
+                   " JOIN PATIENTVISIT V ON V.INTERNALVISITID = S.INTERNALVISITID"
+                   " ORDER BY S.STUDYINSTANCEUID"),
+              number < 3 ? "1 -; 2 70" : "1 72; 2 70");
+  }
 }
 
 // The device still had the former one on its worklist.
