@@ -19,14 +19,16 @@ namespace {
 const Table<TZRStudyMatchJobInfo> kJobs{
     {.name = "STUDYMATCHJOBS", .key = "JobID", .references = {"TrackerID"}}};
 
-// Priors may be as urgent as the study that is to be read, and then at least as the rule says.
+// The study that is to be read may have been corrected since: then the rule isn't for it any more.
+// Priors may be as urgent as that, and then at least as the rule says.
 constexpr const char* kDestinationsSql = R"(
   SELECT D.DESTINATIONTYPE, D.DESTINATIONNAME,
          IIF(D.SAMEASCURRENT = 'Y' AND S.PRIORITY IS NOT NULL,
              MINVALUE(S.PRIORITY, COALESCE(D.PRIORITY, S.PRIORITY)), D.PRIORPRIORITY) AS PRIORITY
-    FROM ROUTINGDESTINATIONMAP D
-    LEFT JOIN PATIENTSTUDY S ON S.STUDYINSTANCEUID = ?
-   WHERE D.RULEID = ? AND D.ROUTEPRIOR = 'Y'
+    FROM PATIENTSTUDY S
+    JOIN FIND_RULES(S.STUDYINSTANCEUID) F ON F.RULEID = ?
+    JOIN ROUTINGDESTINATIONMAP D ON D.RULEID = F.RULEID AND D.ROUTEPRIOR = 'Y'
+   WHERE S.STUDYINSTANCEUID = ?
    ORDER BY D.ROUTINGDESTINATIONID)";
 
 constexpr const char* kIsWithinCapSql = R"(
@@ -143,7 +145,7 @@ void RouteToAllDestinations(DbClient& db, const ServiceConnection& neighbours,
     int priority;
   };
   std::vector<Destination> destinations;
-  for (OpenQuery row(db, {kDestinationsSql, reference_study_uid, rule_id}); row.Fetch();) {
+  for (OpenQuery row(db, {kDestinationsSql, rule_id, reference_study_uid}); row.Fetch();) {
     destinations.push_back({row[0].AsInteger(), row[1].AsString(), row[2].AsInteger()});
   }
   // One that a rule names wrongly, or that is gone, keeps the study from no other.

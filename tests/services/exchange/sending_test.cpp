@@ -977,16 +977,22 @@ TEST_F(SendingTest, PriorsAreSentAgainOnceAPatientIsKnownToHaveOthers) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM FINDPRIORSQUEUE"), 5) << "the other study has been read";
 }
 
-TEST_F(SendingTest, APhysicianWhoWasNamedByMistakeGetsNoMorePriors) {
-  AddRule(1, {{"REFERRINGPHYSICIAN", "GREY%"}});
+TEST_F(SendingTest, WhoeverWasNamedByMistakeGetsNoMorePriors) {
+  AddRule(1, {{"REFERRINGPHYSICIAN", "GREY%"}, {"INSTITUTIONNAME", "EAST"}});
   Insert("STUDYPLAYERLIST", {{"INTERNALSTUDYID", 1}, {"PLAYERTYPE", 1}, {"LASTNAME", "GREY"}});
-  Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 120");
+  Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 120, INSTITUTIONNAME = 'EAST'");
   Execute("EXECUTE PROCEDURE FIND_PRIORS_ONCE(:STUDY, '1')", {{"STUDY", Uid(1)}});
-  for (const auto& [name, expected] : {std::pair("GREYSON", 1), {"BAILEY", 0}}) {
+  for (const auto& [correction, expected] :
+       {std::pair("UPDATE STUDYPLAYERLIST SET LASTNAME = 'GREYSON'", 1),
+        {"UPDATE PATIENTSTUDY SET INSTITUTIONNAME = 'WEST'", 0},
+        {"UPDATE PATIENTSTUDY SET INSTITUTIONNAME = 'EAST'", 1},
+        {"UPDATE STUDYPLAYERLIST SET LASTNAME = 'BAILEY'", 0},
+        {"UPDATE STUDYPLAYERLIST SET LASTNAME = 'GREY'", 1},
+        {"DELETE FROM STUDYPLAYERLIST", 0}}) {
     Execute("DELETE FROM FINDPRIORSQUEUE");
-    Execute("UPDATE STUDYPLAYERLIST SET LASTNAME = :NAME", {{"NAME", name}});
-    Execute("UPDATE PATIENTMODULE SET PATIENTID = :ID", {{"ID", name}});
-    EXPECT_EQ(Number("SELECT COUNT(*) FROM FINDPRIORSQUEUE"), expected) << name;
+    Execute(correction);
+    Execute("UPDATE PATIENTMODULE SET PATIENTID = PATIENTID || '0'");
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM FINDPRIORSQUEUE"), expected) << correction;
   }
 }
 

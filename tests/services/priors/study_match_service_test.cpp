@@ -383,6 +383,12 @@ TEST_F(StudyMatchTest, APriorThatIsStillArrivingGoesOutOnceItIsComplete) {
   Execute("UPDATE ROUTINGLIST SET STATUSORDER = 120");  // it did so before that was signed
   station.ProcessRelevantPriors(Uid(1), "R");
   EXPECT_THAT(Sender::sent, ElementsAre("PACS 1.2.2 2"));
+
+  Execute("UPDATE PATIENTSTUDY SET INSTITUTIONNAME = 'NORTH' WHERE INTERNALSTUDYID = 1");
+  Execute("UPDATE ROUTINGLIST SET INSTITUTIONNAME = 'EAST'");
+  Execute("DELETE FROM RECEIVELIST");
+  station.ProcessStudyMatchJobs();
+  EXPECT_THAT(Sender::sent, ElementsAre("PACS 1.2.2 2")) << "the exam was EAST's by mistake";
 }
 
 // The patient has brought a disc.
