@@ -577,9 +577,11 @@ TEST_F(ReportTest, ASignatureThatIsTakenBackIsNoDateOfTheExam) {
 }
 
 TEST_F(ReportTest, ListsForgetWhenADeletedReportWasSigned) {
-  Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 180");
-  Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 120");
-  EXPECT_EQ(Number("SELECT COUNT(STUDYDATETIMEREAD) FROM WORKLISTDISPLAY"), 0) << "by mistake";
+  for (const char* const before : {"80", "120"}) {
+    Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 180");
+    Execute(std::string("UPDATE PATIENTSTUDY SET STATUSORDER = ") + before);
+    EXPECT_EQ(Number("SELECT COUNT(STUDYDATETIMEREAD) FROM WORKLISTDISPLAY"), 0) << "by mistake";
+  }
   for (const char* uid : {"1.2.3.1.8.1", "1.2.3.1.8.2"}) {
     Store(*WriteReport(uid, "No findings"));
     Execute("UPDATE SROBJECTS SET VERIFIED = 'Y'");
