@@ -256,20 +256,25 @@ void WithdrawCharge(DbClient& db, int study, const std::string& user_name) {
 }
 
 // Codes that only devices know are neither active nor inactive.
-StringArray PricedProcedures(DbClient& db, int study) {
-  return Column<StringArray>(
-      db, {"SELECT M.PROCCODEID || ' ' || COALESCE(UPPER(M.COMBINEDMODIFIER), '')"
-           " FROM STUDYTOPROCEDURECODEMAP M JOIN PROCCODES P ON P.PROCCODEID = M.PROCCODEID"
-           " WHERE M.INTERNALSTUDYID = ? AND P.ISACTIVE IS NOT NULL",
-           study});
+PricedProcedures FindPricedProcedures(DbClient& db, int study) {
+  PricedProcedures procedures;
+  for (OpenQuery row(db, {"SELECT M.PROCCODEID || ' ' || COALESCE(UPPER(M.COMBINEDMODIFIER), ''),"
+                          " SUM(MAXVALUE(COALESCE(M.QUANTITY, 1), 1))"
+                          " FROM STUDYTOPROCEDURECODEMAP M"
+                          " JOIN PROCCODES P ON P.PROCCODEID = M.PROCCODEID"
+                          " WHERE M.INTERNALSTUDYID = ? AND P.ISACTIVE IS NOT NULL GROUP BY 1",
+                          study});
+       row.Fetch();) {
+    procedures[row[0].AsString()] = row[1].AsInt64();
+  }
+  return procedures;
 }
 
-void ChargeForMore(DbClient& db, int study, const StringArray& paid, const std::string& user_name) {
-  const bool is_paid =
-      paid.empty() || std::ranges::all_of(PricedProcedures(db, study), [&](const auto& done) {
-        return std::ranges::find(paid, done) != paid.end();
-      });
-  if (!is_paid) WithdrawCharge(db, study, user_name);
+void ChargeForMore(DbClient& db, int study, PricedProcedures paid, const std::string& user_name) {
+  if (paid.empty()) return;
+  for (const auto& [procedure, quantity] : FindPricedProcedures(db, study)) {
+    if (quantity > paid[procedure]) return WithdrawCharge(db, study, user_name);
+  }
 }
 
 void PostAccount(DbClient& db, int patient, AccountChange change) {

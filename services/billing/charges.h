@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cstdint>
+#include <map>
 #include <string>
 
 #include "contract/ris_fee_schedule_service.h"
@@ -28,10 +30,12 @@ void PostCharge(DbClient& db, int study, const StudyEditor& editor);
 // Call it in a ChangeScope.
 void WithdrawCharge(DbClient& db, int study, const std::string& user_name);
 
-// What a charge covers: the study's procedures that have a price, with their modifiers.
-StringArray PricedProcedures(DbClient& db, int study);
+// What a charge covers: how often each of the study's procedures that have a price was done, with
+// its modifiers.
+using PricedProcedures = std::map<std::string, std::int64_t>;
+PricedProcedures FindPricedProcedures(DbClient& db, int study);
 // Has a study charged again that has got more than that since. Call it in a ChangeScope.
-void ChargeForMore(DbClient& db, int study, const StringArray& paid, const std::string& user_name);
+void ChargeForMore(DbClient& db, int study, PricedProcedures paid, const std::string& user_name);
 
 // Tells the billing system, where there is one, that a patient's account is new or has changed.
 enum class AccountChange { New, Changed };

@@ -651,7 +651,7 @@ void SaveStudyForm(DbClient& db, TPatientStudyInfo& study, const StudyFormParts&
     }
   }
   if (parts.procedures) {
-    const StringArray paid = PricedProcedures(db, study.InternalStudyID);
+    const PricedProcedures paid = FindPricedProcedures(db, study.InternalStudyID);
     SaveProcedures(db, study, has_arrived);
     ChargeForMore(db, study.InternalStudyID, paid, editor.user_name);
   }

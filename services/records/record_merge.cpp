@@ -69,7 +69,8 @@ int MergeStudies(DbClient& db, const std::string& old_uid, const std::string& ne
       Column<IntArray>(db, {"SELECT INTERNALSTUDYID FROM PATIENTSTUDY"
                             " WHERE INTERNALSTUDYID IN (?, ?) AND 'Y' IN (HL7BILLED, POSTEDCHARGE)",
                             both[0], both[1]});
-  const StringArray paid = charged.size() == 1 ? PricedProcedures(db, charged[0]) : StringArray();
+  const PricedProcedures paid =
+      charged.size() == 1 ? FindPricedProcedures(db, charged[0]) : PricedProcedures();
   Call(db, "MERGESTUDIES",
        {{"MERGEFROMSTUDYINSTANCEUID", old_uid},
         {"MERGETOSTUDYINSTANCEUID", new_uid},

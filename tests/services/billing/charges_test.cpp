@@ -225,6 +225,9 @@ TEST_F(ChargesTest, WhatIsAddedToAChargedExamIsStillToBeCharged) {
   study.ProcAndStudyDetailSummaryListInfo.Add().InternalProcCodeID = 502;
   EXPECT_FALSE(save());
   ASSERT_EQ(Charge(false).ErrorCode, 0);
+  study.ProcAndStudyDetailSummaryListInfo[1].StudyQuantity = 2;
+  EXPECT_FALSE(save());
+  ASSERT_EQ(Charge(false).ErrorCode, 0);
   study.Comments = "";
   EXPECT_TRUE(save()) << "its own form isn't refused, either";
 }
