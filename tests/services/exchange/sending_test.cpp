@@ -1289,9 +1289,13 @@ TEST_F(SendingTest, ARuleForAPhysicianSendsTheWholeStudyOnceItIsThatOnes) {
 }
 
 TEST_F(SendingTest, AnExamThatIsCorrectedGoesWhollyWhereItBelongs) {
-  AddRule(1, {{"INSTITUTIONNAME", "EAST"}, {"MODALITY", "CT"}, {"BODYPART", "CHEST"}});
+  AddRule(1, {{"INSTITUTIONNAME", "EAST"},
+              {"ISSUEROFPATIENTID", "EAST"},
+              {"MODALITY", "CT"},
+              {"BODYPART", "CHEST"}});
   const std::pair<const char*, const char*> corrections[] = {
       {"INSTITUTIONNAME", "EAST"},
+      {"ISSUEROFPATIENTID", "EAST"},  // the exam was somebody else's
       {"SCHEDULEDMODALITY", "CT"},
       {"SCHEDULEDBODYPARTEXAMINED", "CHEST"}};
   const auto correct = [](const std::string& column, const char* value) {
