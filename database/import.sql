@@ -31,12 +31,14 @@ BEGIN
   IF (STATION IS NOT NULL) THEN
   BEGIN
     SELECT STATION FROM OBJECTTURN WHERE SOPINSTANCEUID = :SOPINSTANCEUID INTO HOLDER;
-    IF (HOLDER <> STATION AND
-        EXISTS(SELECT 1 FROM MON$ATTACHMENTS
-                WHERE COALESCE(MON$REMOTE_HOST, '') || ':' || COALESCE(MON$REMOTE_PID, '') = :HOLDER)) THEN
-      RESULT = 'N';
-    ELSE IF (HOLDER IS NULL) THEN
+    -- The first condition stands alone: asked who is connected, the server waits until all its
+    -- connections have told what they do, and it would ask that also where there is no holder.
+    IF (HOLDER IS NULL) THEN
       INSERT INTO OBJECTTURN (SOPINSTANCEUID, STATION) VALUES (:SOPINSTANCEUID, :STATION);
+    ELSE IF (HOLDER <> STATION AND
+             EXISTS(SELECT 1 FROM MON$ATTACHMENTS
+                     WHERE COALESCE(MON$REMOTE_HOST, '') || ':' || COALESCE(MON$REMOTE_PID, '') = :HOLDER)) THEN
+      RESULT = 'N';
     ELSE
       UPDATE OBJECTTURN SET STATION = :STATION WHERE SOPINSTANCEUID = :SOPINSTANCEUID;
   END

@@ -549,5 +549,21 @@ TEST_F(StudySchemaTest, AnArrivingObjectFindsItsPatientAndStudy) {
   }
 }
 
+// A server that is asked who is connected waits for all who work there. With forty users, each
+// image took seconds.
+TEST_F(StudySchemaTest, StoringAnObjectDoesNotAskWhoIsConnected) {
+  if (!std::getenv("STATION_TEST_SERVER")) GTEST_SKIP() << "A file belongs to one program anyway";
+  connection_.BeginTrans();
+  DbStatement turn(connection_, "TAKE_OBJECTTURN");
+  turn.Execute({{"SOPINSTANCEUID", "1.2.3"}});
+  EXPECT_EQ(turn["RESULT"].AsString(), "Y");
+  // The first question of a transaction settles what it sees of others.
+  const std::string connections = "SELECT COUNT(*) FROM MON$ATTACHMENTS WHERE MON$SYSTEM_FLAG = 0";
+  DbConnection later({.login = database_.Login()});
+  later.Open();
+  EXPECT_EQ(Row(connections), "2");
+  connection_.RollbackTrans();
+}
+
 }  // namespace
 }  // namespace station
