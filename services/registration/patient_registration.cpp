@@ -95,13 +95,35 @@ void SaveAllergies(DbClient& db, int patient, TPatientAllergyInfoList allergies)
 }
 
 // One without a name is known by its note.
-bool Names(const TPatientAllergyInfoList& allergies, const TPatientAllergyInfo& other) {
+const TPatientAllergyInfo* Find(const TPatientAllergyInfoList& allergies,
+                                const TPatientAllergyInfo& wanted) {
   const auto name = [](const TPatientAllergyInfo& allergy) {
     const std::string text = Trim(allergy.AllergyName);
     return ZRUpperCase(text.empty() ? Trim(allergy.AllergyNote) : text);
   };
-  return std::ranges::any_of(
-      allergies, [&](const TPatientAllergyInfo& allergy) { return name(allergy) == name(other); });
+  for (const TPatientAllergyInfo& allergy : allergies) {
+    if (name(allergy) == name(wanted)) return &allergy;
+  }
+  return nullptr;
+}
+
+// Those of a form as they are to be saved: what its user has left alone is as others have left it.
+TPatientAllergyInfoList MergeAllergies(const TPatientAllergyInfoList& sent,
+                                       const TPatientAllergyInfoList& shown,
+                                       const TPatientAllergyInfoList& stored) {
+  TPatientAllergyInfoList merged;
+  merged.MakePresent();
+  for (const TPatientAllergyInfo& allergy : sent) {
+    const bool is_left_alone = std::ranges::any_of(shown, [&](const TPatientAllergyInfo& other) {
+      return IsSameRecord(other, allergy, TPatientAllergyInfo::Type);
+    });
+    const TPatientAllergyInfo* const now = is_left_alone ? Find(stored, allergy) : &allergy;
+    if (now) merged.Add(*now);
+  }
+  for (const TPatientAllergyInfo& allergy : stored) {
+    if (!Find(shown, allergy) && !Find(merged, allergy)) merged.Add(allergy);
+  }
+  return merged;
 }
 
 std::string About(const std::string& deed, const TPatientRegistrationInfo& other) {
@@ -175,8 +197,8 @@ void NoteSavedRegistration(const std::string& session_guid, TPatientRegistration
   if (const RecordPointer shown = patient_forms.Find(session_guid, sent); shown.Get()) {
     const auto& known = static_cast<const TPatientRegistrationInfo&>(*shown.Get());
     std::erase_if(sent.PatientAllergyList.Elements(), [&](const RecordPointer& allergy) {
-      return !Names(known.PatientAllergyList,
-                    static_cast<const TPatientAllergyInfo&>(*allergy.Get()));
+      return !Find(known.PatientAllergyList,
+                   static_cast<const TPatientAllergyInfo&>(*allergy.Get()));
     });
   }
   patient_forms.NoteAgain(session_guid, sent);
@@ -217,19 +239,8 @@ bool TakeOthersChanges(const std::string& session, TPatientRegistrationInfo stor
   stored.InsuranceFacilityID = form.InsuranceFacilityID;  // not saved
   stored.InsuranceFacilityName = form.InsuranceFacilityName;
   if (IsSameRecord(form, stored, TPatientRegistrationInfo::Type, "PatientVersion")) return false;
-  // A colleague has taken it away, and this user has left it alone.
-  std::erase_if(form.PatientAllergyList.Elements(), [&](const RecordPointer& sent) {
-    const auto& allergy = static_cast<const TPatientAllergyInfo&>(*sent.Get());
-    return !Names(stored.PatientAllergyList, allergy) &&
-           std::ranges::any_of(known.PatientAllergyList, [&](const TPatientAllergyInfo& shown) {
-             return IsSameRecord(shown, allergy, TPatientAllergyInfo::Type);
-           });
-  });
-  for (const TPatientAllergyInfo& allergy : stored.PatientAllergyList) {
-    if (!Names(known.PatientAllergyList, allergy) && !Names(form.PatientAllergyList, allergy)) {
-      form.PatientAllergyList.Add(allergy);
-    }
-  }
+  form.PatientAllergyList =
+      MergeAllergies(form.PatientAllergyList, known.PatientAllergyList, stored.PatientAllergyList);
   return true;
 }
 

@@ -251,20 +251,23 @@ TEST_F(RegistrationTest, AnAllergyIsOnlyTakenAwayByAWindowThatShowsIt) {
   EXPECT_THAT(windows[1].PatientAllergyList, SizeIs(0));
 }
 
-TEST_F(RegistrationTest, AnAllergyThatAColleagueHasTakenAwayStaysAway) {
+TEST_F(RegistrationTest, AllergiesThatAUserLeavesAloneAreAsAColleagueHasLeftThem) {
   AddPatient("P1", {{"INTERNALPATIENTID", 7}});
   Patient mine = desk_.GetPatientRegistration(7);
-  mine.PatientAllergyList.Add().AllergyName = "Nuts";
+  for (const char* name : {"Nuts", "Latex"}) mine.PatientAllergyList.Add().AllergyName = name;
   ASSERT_EQ(Save(admin_, mine).ErrorMessage, "");
   const ServiceConnection clerk = LogIn("CLERK");
   Patient theirs = CoPatientRegistrationInfoService(clerk).GetPatientRegistration(7);
   theirs.PatientAllergyList.clear();
+  theirs.PatientAllergyList.Add().AllergyName = "Latex";
+  theirs.PatientAllergyList[0].Severity = "Severe";
   ASSERT_EQ(Save(clerk, theirs).ErrorMessage, "");
   desk_.UpdateFinancialType("P1", 1);  // beside the form, which may be saved since
   mine.PatientAllergyList.Add().AllergyName = "Eggs";
   ASSERT_EQ(Save(admin_, mine).ErrorMessage, "");
-  ASSERT_THAT(mine.PatientAllergyList, SizeIs(1));
-  EXPECT_EQ(mine.PatientAllergyList[0].AllergyName, "Eggs");
+  ASSERT_THAT(mine.PatientAllergyList, SizeIs(2));
+  EXPECT_EQ(mine.PatientAllergyList[0].Severity, "Severe");
+  EXPECT_EQ(mine.PatientAllergyList[1].AllergyName, "Eggs");
 }
 
 TEST_F(RegistrationTest, AnOlderFormDoesNotPutInsurancesBackIntoTheirFormerOrder) {
