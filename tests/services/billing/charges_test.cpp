@@ -345,6 +345,14 @@ TEST_F(ChargesTest, TheInsurerOfTheDayCountsOnceAPatientHasChangedIt) {
   Execute("UPDATE PATIENTMODULE SET FINANCIALTYPEID = 5");
   Execute("UPDATE PATIENTSTUDY SET STUDYDATETIME = '2025-01-01 08:00'");
   EXPECT_EQ(listed().FinancialType, "PUBLIC") << "the new one was entered ahead";
+  Insert("FINANCIALTYPE", {{"FINANCIALTYPEID", 7}, {"FINANCIALTYPENAME", "NOBODY"}});
+  Execute("UPDATE PATIENTMODULE SET FINANCIALTYPEID = 7");
+  Execute(
+      "UPDATE INSURANCECOVERAGE SET EFFECTIVEENDDATE = COALESCE(EFFECTIVEENDDATE, '2025-12-31')");
+  for (const auto& [day, type] : {std::pair{"2025-12-31", "PUBLIC"}, {"2026-01-01", "NOBODY"}}) {
+    Execute(std::string("UPDATE PATIENTSTUDY SET STUDYDATETIME = '") + day + "'");
+    EXPECT_EQ(listed().FinancialType, type) << "a patient without an insurer since";
+  }
   Execute("UPDATE INSURANCECOVERAGE SET EFFECTIVEENDDATE = NULL");
   Execute("UPDATE PATIENTSTUDY SET STUDYDATETIME = NULL");
   EXPECT_THAT(Charge().ErrorMessage, HasSubstr("Default")) << "nobody has closed the former one";
