@@ -47,7 +47,7 @@ bool ImportStep::IsRegisteredElsewhere(int row, const char* owner, const DbValue
 }
 
 bool ImportStep::IsDocument() const {
-  static constexpr std::string_view kDocuments[] = {"AU", "DOC", "KO", "PR", "SR"};
+  static constexpr std::string_view kDocuments[] = {"AU", "DOC", "HC", "KO", "PR", "SR"};
   return std::ranges::count(kDocuments, object_.SeriesAttribute.Modality()) > 0;
 }
 

@@ -242,14 +242,21 @@ TEST_F(ImportStudyRowsTest, AnExamWaitsForItsOwnImagesOnceWrongOnesAreDeletedOne
 TEST_F(ImportStudyRowsTest, AScannedPaperIsKeptWithAnExamThatIsStillToBeMade) {
   Order("NULL", "0");
   DbStatement(connection_, "UPDATE PATIENTSTUDY SET STATUSORDER = 20").Execute();
-  for (const auto& [number, modality] : {std::pair{8, "HC"}, std::pair{9, "DOC"}}) {
-    const auto paper = MakeObject(number, "1.2.840.10008.5.1.4.1.1.7");
-    paper->SeriesAttribute.SeriesInstanceUID = "1.2.3." + std::to_string(number);
-    paper->SeriesAttribute.Modality = modality;
-    Import(*paper);
-    EXPECT_EQ(Status(), "20 -") << modality;
-    EXPECT_EQ(Rows("SELECT STUDYDATETIME FROM PATIENTSTUDY"), "-");
-  }
+  const auto add_papers = [&] {
+    for (const auto& [number, modality] : {std::pair{8, "HC"}, std::pair{9, "DOC"}}) {
+      const auto paper = MakeObject(number, "1.2.840.10008.5.1.4.1.1.7");
+      paper->SeriesObjectAttribute.InstanceCreationDate = ConvertDateTimeToDicomDA(Now() + 2);
+      paper->SeriesAttribute.SeriesInstanceUID = "1.2.3." + std::to_string(number);
+      paper->SeriesAttribute.Modality = modality;
+      Import(*paper);
+      EXPECT_EQ(Status(), "20 -") << modality;
+    }
+    return Rows("SELECT CAST(STUDYDATETIME AS DATE) - CURRENT_DATE FROM PATIENTSTUDY");
+  };
+  EXPECT_EQ(add_papers(), "-");
+  DbStatement(connection_, "DELETE FROM GENERALSERIES").Execute();
+  DbStatement(connection_, "UPDATE PATIENTSTUDY SET STUDYDATETIME = CURRENT_DATE + 1").Execute();
+  EXPECT_EQ(add_papers(), "1") << "planned without an appointment";
   Import(*MakeFreshObject(1, ""));
   EXPECT_EQ(Status(), "120 -");
 }
