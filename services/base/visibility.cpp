@@ -115,6 +115,16 @@ Sql VisibleIssuers(const TDetailedUser& user, SqlName issuer_column) {
 
 Sql PatientsOfVisibleIssuers(const TDetailedUser& user, SqlName issuer_column,
                              SqlName patient_column) {
+  const Sql visible = LoggedPatientsOfVisibleIssuers(user, issuer_column, patient_column);
+  if (visible.empty()) return {};
+  return {
+      "%s OR EXISTS(SELECT 1 FROM MERGEDROWS MERGED WHERE MERGED.INTERNALPATIENTID = %s"
+      " AND MERGED.TABLENAME = 'FORMERKEY' AND %s)",
+      visible, patient_column, VisibleIssuers(user, "MERGED.ISSUEROFPATIENTID")};
+}
+
+Sql LoggedPatientsOfVisibleIssuers(const TDetailedUser& user, SqlName issuer_column,
+                                   SqlName patient_column) {
   const Sql visible = VisibleIssuers(user, issuer_column);
   if (visible.empty()) return {};
   return {

@@ -523,9 +523,10 @@ class TAuditLogService : public TZRSecureRemoteADODataModule, public IAuditLogSe
     }
     log.AddCriteria(
         &table == &kStudyAccess
-            ? PatientsOfVisibleIssuers(*user, "T.ISSUEROFPATIENTID",
-                                       "LOGGED_PATIENT(NULL, T.PATIENTID, T.ISSUEROFPATIENTID)")
-            : PatientsOfVisibleIssuers(*user, "T.ISSUEROFPATIENTID", kPatientOfEntry));
+            ? LoggedPatientsOfVisibleIssuers(
+                  *user, "T.ISSUEROFPATIENTID",
+                  "LOGGED_PATIENT(NULL, T.PATIENTID, T.ISSUEROFPATIENTID)")
+            : LoggedPatientsOfVisibleIssuers(*user, "T.ISSUEROFPATIENTID", kPatientOfEntry));
     log.AddCriteria(DoneInFacilities(*user));
   }
 };

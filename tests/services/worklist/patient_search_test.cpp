@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "contract/patient_merge_service.h"
 #include "contract/patient_registration_info_service.h"
 #include "foundation/dates.h"
 #include "host/exceptions.h"
@@ -11,6 +12,7 @@ namespace {
 using ::testing::ElementsAre;
 using ::testing::IsEmpty;
 using ::testing::ThrowsMessage;
+using ::testing::UnorderedElementsAre;
 
 class PatientSearchTest : public WorklistTest {
  protected:
@@ -167,6 +169,31 @@ TEST_F(PatientSearchTest, TheSessionDecidesWhoseIssuersCount) {
   request.NumberOfRecords = 50;
   CoPatientAndStudyQueryService smith(LogIn("smith"));
   EXPECT_TRUE(smith.GetPatientsMatchingCriteria(request).PatientSourceInfoList.empty());
+}
+
+TEST_F(PatientSearchTest, APatientOfTwoIssuersStaysWithBothWhenTheRegistrationsAreMerged) {
+  AddUser("smith");
+  Execute(
+      "INSERT INTO GROUPISSUEROFPATIENTIDS (GROUPID, ISSUEROFPATIENTID)"
+      " SELECT GROUPID, 'STATE' FROM GROUPLIST WHERE GROUPNAME = 'smith'");
+  Execute("UPDATE GROUPLIST SET ACCESSTYPE = 4, STATUSEND = 999 WHERE GROUPNAME = 'smith'");
+  Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 120");
+  Insert("PATIENTMODULE", {{"PATIENTID", "S9"}, {"ISSUEROFPATIENTID", "STATE"}});
+  TMergeOperationInfo merge;
+  merge.OldPatientID = "S9";
+  merge.OldIssuerOfPatientID = "STATE";
+  merge.NewPatientID = "P1";
+  merge.NewIssuerOfPatientID = "CITY";
+  CoPatientMergeService(FrontEnd()).Merge(merge, false);
+
+  const ServiceConnection smith = LogIn("smith");
+  TPatientSearchRequest request;
+  request.NumberOfRecords = 50;
+  EXPECT_EQ(CoPatientAndStudyQueryService(smith)
+                .GetPatientsMatchingCriteria(request)
+                .PatientSourceInfoList.size(),
+            1u);
+  EXPECT_THAT(Search(Request(), smith), UnorderedElementsAre(1, 2));
 }
 
 // As patients come in an emergency, or to the front desk for the first time.
