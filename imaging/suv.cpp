@@ -72,6 +72,9 @@ UptakeData ReadUptakeData(const TZRDicomImage& image) {
   const auto& instance = image.SeriesObjectAttribute;
   UptakeData data;
   data.TotalDose = tracer.RadionuclideTotalDose();
+  // Some devices send megabecquerels, as gamma cameras do.
+  constexpr double kLessThanAnybodyGets = 1e5;
+  if (data.TotalDose < kLessThanAnybodyGets) data.TotalDose *= 1e6;
   // Values that are told as of the injection haven't decayed since.
   const bool is_as_of_injection = image.ImageAttribute.DecayCorrection() == "ADMIN";
   data.HalfLife = is_as_of_injection ? 0 : tracer.RadionuclideHalfLife();

@@ -72,9 +72,14 @@ TEST(SUV, GoesByTheTimesThatMakersTell) {
   }
 }
 
-TEST(SUV, KnowsAHeightThatADeviceTellsInCentimeters) {
+TEST(SUV, KnowsTheUnitsInWhichDevicesTellHeightAndDose) {
   const auto image = std::dynamic_pointer_cast<TZRDicomImage>(
       CreateEmptyDicomObject("1.2.840.10008.5.1.4.1.1.128"));
+  TDicomInfo tracer(image->File(), image->DicomInfo().FirstItem({0x0054, 0x0016}));
+  for (const char* dose : {"350000000", "350"}) {
+    tracer.SetTagStr({0x0018, 0x1074}, dose);
+    EXPECT_EQ(ReadUptakeData(*image).TotalDose, 350e6) << dose;
+  }
   for (const char* height : {"1.7", "170"}) {
     image->PatientAttribute.SetTagStr({0x0010, 0x1020}, height);
     EXPECT_EQ(ReadUptakeData(*image).Height, 170) << height;
