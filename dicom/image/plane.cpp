@@ -81,12 +81,24 @@ std::optional<Float64Triple> DirectionOf(std::string_view letters) {
   return Float64Triple{parts[0], parts[1], parts[2]};
 }
 
+// Slices that were reconstructed from a gamma camera's pictures tell it with their detector.
+std::vector<std::string> OrientationByDetector(const TZRImageAttribute& image) {
+  const std::vector<std::string> type = image.ImageType();
+  const TDicomInfo detector(image.File(), image.GetTagSQ({0x0054, 0x0022}));
+  const std::vector<double> cosines = detector.GetTagFloatArray(kImageOrientation);
+  if (type.size() < 3 || !type[2].starts_with("RECON") || cosines.size() < 6) return {};
+  return {Letters({cosines[0], cosines[1], cosines[2]}, kObliqueThreshold).first,
+          Letters({cosines[3], cosines[4], cosines[5]}, kObliqueThreshold).first};
+}
+
 // New mammography projections, which have no place in the patient, tell it for their frames.
 std::vector<std::string> PatientOrientation(const TZRImageAttribute& image) {
   constexpr DcmTagKey kOrientation{0x0020, 0x0020};
-  const std::vector<std::string> letters = image.GetTagStrArray(kOrientation);
-  if (!letters.empty()) return letters;
-  return image.Groups().Read(macro::kPatientOrientation, 0).GetTagStrArray(kOrientation);
+  std::vector<std::string> letters = image.GetTagStrArray(kOrientation);
+  if (letters.empty()) {
+    letters = image.Groups().Read(macro::kPatientOrientation, 0).GetTagStrArray(kOrientation);
+  }
+  return letters.empty() ? OrientationByDetector(image) : letters;
 }
 
 // An overview of a CT scanner shows all that lies before and behind its plane.
