@@ -50,6 +50,15 @@ TEST_F(Files, CanBeSavedWhereTheyWereReadFrom) {
       << "nothing else is left behind";
 }
 
+TEST_F(Files, KeepTheirLinksAndWhoMayReadThem) {
+  const std::filesystem::path link = folder / "link.dcm";
+  std::filesystem::create_symlink(path, link);
+  ASSERT_EQ(chmod(path.c_str(), 0640), 0);
+  EXPECT_TRUE(DCMSaveDDO(open(link).get(), link.c_str()));
+  EXPECT_TRUE(std::filesystem::is_symlink(link));
+  EXPECT_EQ(std::filesystem::status(path).permissions(), std::filesystem::perms{0640});
+}
+
 // As archives of other systems are unpacked by some programs.
 TEST_F(Files, MayHaveABackslashInTheirName) {
   EXPECT_EQ(read_frame(open(folder / "a\\b\\image.dcm"), 2, kLarge.frame_bytes()), frame(2));
