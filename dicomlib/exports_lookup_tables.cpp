@@ -65,7 +65,13 @@ bool write_table(_DcmFileFormatHnd* object, const DcmTagKey& sequence, std::uint
         }
         delete o.dataset().remove(sequence);
         DcmItem* item = AppendSequenceItem(&o.dataset(), sequence);
-        PutUint16ArrayElement(DcmTag(DCM_LUTDescriptor, EVR_US), descriptor, item);
+        if (first_mapped < 0) {  // unsigned, it would be a value that no pixel has
+          const Sint16 values[] = {static_cast<Sint16>(entries), static_cast<Sint16>(first_mapped),
+                                   static_cast<Sint16>(bits)};
+          item->putAndInsertSint16Array(DcmTag(DCM_LUTDescriptor, EVR_SS), values, 3);
+        } else {
+          PutUint16ArrayElement(DcmTag(DCM_LUTDescriptor, EVR_US), descriptor, item);
+        }
         PutUint16ArrayElement(DcmTag(DCM_LUTData, EVR_OW), words, item);
         return true;
       },

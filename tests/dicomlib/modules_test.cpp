@@ -193,8 +193,10 @@ TEST_F(Modules, LookUpTablesHaveOneWordForEachEntry) {
     EXPECT_EQ(first, -5);
     EXPECT_EQ(bits, width);
     EXPECT_EQ(std::vector<uint16_t>(data, data + entries), table);
+    DcmItem* stored = DCMGetDICOMTagSQ(dataset, 0x0028, 0x3010, 0);
+    EXPECT_EQ(DCMGetDICOMTagStr(stored, 0x0028, 0x3002), "255\\-5\\" + std::to_string(width));
     const char* words = nullptr;  // four digits and a backslash for each
-    DCMReadTagStr(DCMGetDICOMTagSQ(dataset, 0x0028, 0x3010, 0), 0x0028, 0x3006, &words);
+    DCMReadTagStr(stored, 0x0028, 0x3006, &words);
     EXPECT_EQ((std::strlen(words) + 1) / 5, width == 8 ? 128u : 255u);
   }
   // Some writers spend a word on each entry of 8 bits.
