@@ -97,7 +97,7 @@ QUENNIC_API bool DCMTruncateEncapsulatedPixelData(const char* path, uint32_t max
  * stands for Explicit VR Little Endian, `samples` 0 for 3. `quality` (1 to 100) is that of lossy
  * JPEG, `ratio` that of JPEG 2000. With `planar`, RGB pixels are given as three planes, red first;
  * the buffer is then rearranged. 1-bit images are given with the first pixel in the highest bit of
- * a byte and are always stored deflated. */
+ * a byte and are always stored deflated, with Columns rounded up to a multiple of 8. */
 QUENNIC_API bool DCMSetImagePixel(_DcmFileFormatHnd* object, uint32_t frame, uint16_t samples,
                                   const char* photometric, uint16_t rows, uint16_t columns,
                                   uint16_t bits_allocated, uint16_t bits_stored, uint16_t high_bit,
@@ -107,7 +107,8 @@ QUENNIC_API bool DCMSetImagePixel(_DcmFileFormatHnd* object, uint32_t frame, uin
                                   bool planar);
 
 /* Assemble an encapsulated image from frames that are encoded already. The sequence belongs to the
- * object. */
+ * object. DCMSetDICOMXferEnum has to declare the same syntax before the object is saved, and the
+ * attributes that describe the frames are the caller's, too. */
 QUENNIC_API DcmPixelSequence* DCMPrepareMultiFrame(_DcmFileFormatHnd* object, int32_t syntax);
 QUENNIC_API bool DCMAddFrame(DcmPixelSequence* sequence, const void* bytes, uint32_t length);
 
