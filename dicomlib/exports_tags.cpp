@@ -202,7 +202,8 @@ void DCMAddUint8Pixel(const uint8_t* bytes, uint32_t length, uint16_t group, uin
 }
 
 bool DCMSetDICOMTagStr(DcmItem* item, uint16_t group, uint16_t element, const char* text) {
-  return write_value(item, {group, element}, EVR_LO, [&](const DcmTag& tag, DcmItem* i) {
+  return write_value(item, {group, element}, EVR_LO, [&](DcmTag tag, DcmItem* i) {
+    if (tag.getEVR() == EVR_xs && text && std::strchr(text, '-')) tag.setVR(EVR_SS);
     // Callers write back what they have read: the ideographic part of a name, which is not to
     // replace all of it.
     if (tag.getEVR() == EVR_PN && text && repeats_name(*i, tag, text)) return;

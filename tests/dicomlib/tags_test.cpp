@@ -83,6 +83,8 @@ TEST_F(Tags, UnknownTagsGetTheRepresentationOfTheSetter) {
   EXPECT_EQ(DCMGetDICOMTagFloat64(dataset, 0x4545, 0x1003), 0.5);
   DCMSetDICOMTagSint16(dataset, 0x0028, 0x0120, -2000);  // signed or unsigned, as pixels are
   EXPECT_EQ(DCMGetDICOMTagSint16(dataset, 0x0028, 0x0120), -2000);
+  DCMSetDICOMTagStr(dataset, 0x0028, 0x0120, "-1000");
+  EXPECT_STREQ(get(0x0028, 0x0120), "-1000");
   // A value that the element cannot hold leaves it empty.
   EXPECT_TRUE(DCMSetDICOMTagSint32(dataset, 0x0028, 0x0010, -5));
   EXPECT_TRUE(DCMTagItemPresent(dataset, 0x0028, 0x0010));
