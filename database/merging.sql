@@ -749,7 +749,8 @@ BEGIN
 END^
 
 -- The visit that a study comes with may be another patient's. Then this patient gets a visit with the same
--- number, unless the station made that number for the other one. What was measured there stays there.
+-- number. If the station made that number for the other one, the study joins the visit of its day here. What was
+-- measured there stays there.
 CREATE OR ALTER PROCEDURE OWN_VISIT (STUDY INTEGER)
 AS
   DECLARE PATIENT INTEGER;
@@ -768,7 +769,8 @@ BEGIN
    WHERE V.INTERNALPATIENTID = :PATIENT
      AND (V.VISITNUMBER = :VISITNUMBER OR
           (:VISITNUMBER IS NULL AND NOT HAS_OWN_NUMBER(V.INTERNALVISITID, V.VISITNUMBER) AND
-           V.VISITDATETIME = O.VISITDATETIME))
+           CAST(V.VISITDATETIME AS DATE) = CAST(O.VISITDATETIME AS DATE)))
+   ORDER BY IIF(V.VISITDATETIME = O.VISITDATETIME, 0, 1)
     INTO OWNVISIT;
   IF (OWNVISIT IS NULL) THEN
   BEGIN

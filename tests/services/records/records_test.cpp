@@ -913,6 +913,18 @@ TEST_F(RecordsTest, AStudyThatWasAnothersBringsNothingOfHim) {
             2);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTVISIT" + own + " AND VISITNUMBER = '802'"), 0);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTVISIT WHERE INTERNALPATIENTID = 700"), 2);
+
+  for (const auto& [visit, owner, time] :
+       {std::tuple(803, 700, "2020-01-31 09:00"), {900, patient, "2020-01-31 15:00"}}) {
+    Insert("PATIENTVISIT",
+           {{"INTERNALVISITID", visit}, {"INTERNALPATIENTID", owner}, {"VISITDATETIME", time}});
+  }
+  AddStudy(3, "OTHER", {{"INTERNALVISITID", 803}});
+  TStudyRecord record = *records.GetDetailedStudyRecordWithInternalStudyID(3);
+  record.InternalPatientID = patient;
+  Save(record);
+  EXPECT_EQ(Number("SELECT INTERNALVISITID FROM PATIENTSTUDY WHERE INTERNALSTUDYID = 3"), 900)
+      << "exams of one day share what was measured then";
 }
 
 // Else it would count as the patient's latest one.
