@@ -143,9 +143,11 @@ std::vector<std::byte> TZRDicomObject::ToBytes() const {
 
 std::vector<std::byte> TZRDicomObject::ConvertToStream(const CompressionOptions& options,
                                                        bool recompress) {
-  const int syntax = GetTransferSyntaxFromUID(options.TransferSyntaxUID);
-  if (syntax != QUENNIC_SYNTAX_UNKNOWN && !IsVideoTransferSyntax(TransferSyntax()) &&
-      DicomInfo().GetTagUint16({0x0028, 0x0100}) != 1) {
+  int syntax = GetTransferSyntaxFromUID(options.TransferSyntaxUID);
+  const int bits = DicomInfo().GetTagUint16({0x0028, 0x0100});
+  if (syntax != QUENNIC_SYNTAX_UNKNOWN && !IsVideoTransferSyntax(TransferSyntax()) && bits != 1) {
+    // Whoever wants images compressed may not be able to read a deflated report.
+    if (bits == 0 && !IsUncompressed(syntax)) syntax = QUENNIC_SYNTAX_EXPLICIT;
     ChangeTransferSyntax(*this, syntax, options, recompress);
   }
   return ToBytes();

@@ -245,8 +245,9 @@ TEST_F(ObjectStorageTest, ObjectsAreSentInTheTransferSyntaxThatTheScriptAsksFor)
   EXPECT_EQ(sent(ct_.SOPInstanceUID(), "JPEG"), stored);
   EXPECT_EQ(sent(lossy.SOPInstanceUID(), "1.2.840.10008.1.2.4.51"), "1.2.840.10008.1.2.4.91")
       << "it would lose more";
-  EXPECT_EQ(sent(report->SeriesObjectAttribute.SOPInstanceUID(), "1.2.840.10008.1.2.1"),
-            "1.2.840.10008.1.2.1");
+  for (const char* const syntax : {"1.2.840.10008.1.2.1", "1.2.840.10008.1.2.4.91"}) {
+    EXPECT_EQ(sent(report->SeriesObjectAttribute.SOPInstanceUID(), syntax), "1.2.840.10008.1.2.1");
+  }
 }
 
 // Which choose them by what they are or where they come from. No correction tells that.
