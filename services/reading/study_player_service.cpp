@@ -7,6 +7,8 @@
 #include "contract/study_player_service.h"
 #include "data/access/or_null.h"
 #include "data/dicomtypes/person_name.h"
+#include "foundation/config/config_main.h"
+#include "foundation/config/system_settings.h"
 #include "foundation/text.h"
 #include "host/exceptions.h"
 #include "host/services/registration.h"
@@ -443,16 +445,24 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
     return facilities.size() == 1 ? facilities[0].InternalFacilityID : kNobody;
   }
 
-  // Every user may take what any reader of a facility may have. So it is with studies whose reader
-  // has no account, or none any more: worklists show them as free. Others may well be outside
-  // physicians.
+  // Every user may take what any reader of a facility may have. So it is with unread studies whose
+  // reader has no account, or none any more: worklists show them as free.
   void CheckMayTakeOver(TStudyPlayerType type, const IntArray& studies) {
-    const bool needs_user = type == sptReadingPhysician || type == sptTranscriptionist;
     for (const StudyPlayer& player : ReadStudyPlayers(*this, studies)) {
       const bool is_somebody =
-          player.Person.UserID > 0 || (!needs_user && !IsNameEmpty(NameOf(player.Person)));
+          player.Person.UserID > 0 ||
+          (!IsNameEmpty(NameOf(player.Person)) && !WaitsForUser(type, player.InternalStudyID));
       if (player.PlayerType == Held(type) && is_somebody) CheckMayActFor(player.Person.UserID);
     }
+  }
+
+  // Others than readers and typists may be outside physicians.
+  bool WaitsForUser(TStudyPlayerType type, int study) {
+    if (type != sptReadingPhysician && type != sptTranscriptionist) return false;
+    return Value<int>(*this, {"SELECT 1 FROM PATIENTSTUDY WHERE INTERNALSTUDYID = ?"
+                              " AND COALESCE(STATUSORDER, 0) < ?",
+                              study, Configuration().System().SignedStatusValue.GetValue()})
+        .has_value();
   }
 
   // Every user may give back own studies. Returns whether any study has such a player.

@@ -588,6 +588,9 @@ TEST_F(StudyPlayerServiceTest, NobodyTakesAStudyFromItsReaderWithoutARight) {
   EXPECT_EQ(Number("SELECT INTERNALFACILITYID FROM STUDYPLAYERLIST WHERE INTERNALSTUDYID = 3"), 7);
 
   Execute("DELETE FROM USERLIST WHERE USERID = :ID", {{"ID", ben}});
+  Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 200");
+  EXPECT_THROW(Assign(anna, 1), EROException) << "has read it";
+  Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 120");
   EXPECT_TRUE(Assign(anna, 1)) << "its reader has left";
 }
 
