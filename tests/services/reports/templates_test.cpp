@@ -269,14 +269,15 @@ TEST_F(TemplateTest, IsOfferedWhileTheExamHasOneOfItsStatuses) {
 }
 
 TEST_F(TemplateTest, ForABodyPartIsAtHandWhereNothingTellsThePart) {
-  std::vector<TTemplateInfo> list = {Template("General", "a.rtf")};
+  std::vector<TTemplateInfo> list = {Template("General", "a.rtf"), Template("Letter", "b.rtf")};
+  list[1].IsPatientLevelDocument = true;
   for (const std::string part : {"CHEST", "HEAD"}) {
     list.push_back(Template(part, part + ".rtf"));
     list.back().IsDefault = true;
     list.back().BodyParts.Add().InternalCodeID =
         Number("SELECT BODYPARTID FROM BODYPARTS WHERE BODYPARTNAME = '" + part + "'");
   }
-  ASSERT_THAT(Post(admin_, list).saved, SizeIs(3));
+  ASSERT_THAT(Post(admin_, list).saved, SizeIs(4));
   const auto offered = [&](const std::string& change) {
     Execute(change);
     std::vector<std::string> names;
@@ -287,11 +288,11 @@ TEST_F(TemplateTest, ForABodyPartIsAtHandWhereNothingTellsThePart) {
     return names;
   };
   EXPECT_THAT(offered("UPDATE GENERALSERIES SET BODYPARTEXAMINED = NULL"),
-              ElementsAre("General", "CHEST", "HEAD"));
+              ElementsAre("General", "Letter", "CHEST", "HEAD"));
   EXPECT_THAT(offered("UPDATE GENERALSERIES SET BODYPARTEXAMINED = 'Head'"),
-              ElementsAre("HEAD (default)", "General"));
+              ElementsAre("HEAD (default)", "General", "Letter"));
   EXPECT_THAT(offered("UPDATE PATIENTSTUDY SET SCHEDULEDBODYPARTEXAMINED = 'CHEST'"),
-              ElementsAre("CHEST (default)", "General"));
+              ElementsAre("CHEST (default)", "General", "Letter"));
 }
 
 TEST_F(TemplateTest, StandsInItsListWhereAReaderLooksForIt) {
