@@ -616,6 +616,15 @@ TEST_F(SendingTest, AnExamThatIsToldOfLateKeepsTheTimeThatUsersHaveCorrected) {
   EXPECT_EQ(Number("SELECT EXTRACT(HOUR FROM STUDYDATETIME) FROM PATIENTSTUDY"), 11);
 }
 
+TEST_F(SendingTest, AVisitIsOfTheDayWhenItsExamBegins) {
+  Execute(
+      "INSERT INTO PATIENTVISIT (INTERNALVISITID, INTERNALPATIENTID, VISITDATETIME)"
+      " SELECT 7, INTERNALPATIENTID, '2026-01-03' FROM PATIENTMODULE");
+  Execute("UPDATE PATIENTSTUDY SET INTERNALVISITID = 7, STUDYDATETIME = '2026-01-03 08:00'");
+  CoMPPSService(admin_).CreateMPPS(Step("2.1", EncodeDate(2026, 1, 2) + 0.5, "IN PROGRESS"));
+  EXPECT_EQ(Number("SELECT EXTRACT(DAY FROM VISITDATETIME) FROM PATIENTVISIT"), 2);
+}
+
 TEST_F(SendingTest, AnExamThatWasGivenUpBeginsWhenItIsMade) {
   AddStudy(2, "P1", {});
   CoMPPSService service(admin_);
