@@ -150,6 +150,7 @@ DbRow StudyStep::Write() {
 
   auto& attribute = object_.StudyAttribute;
   result_.is_new_study = !row_.IsStored();
+  CompleteOtherExams();  // so that the visit moves with all of them
   MoveVisit();
   {
     std::optional<Completion> completion;
@@ -170,7 +171,6 @@ DbRow StudyStep::Write() {
   for (const StudyCodes kind : {StudyCodes::Procedures, StudyCodes::Diagnoses}) {
     WriteStudyCodes(*this, row_, kind, unless(is_copied, content), mark);
   }
-  CompleteOtherExams();
   return std::move(row_);
 }
 
@@ -626,7 +626,7 @@ void StudyStep::CompleteOtherExams() {
                       {"SESSION", Changer()},
                       {"PATIENT", row_.AsInteger("INTERNALPATIENTID")},
                       {"NUMBER", request.AccessionNumber()},
-                      {"STUDY", result_.internal_study_id},
+                      {"STUDY", row_.AsInteger("INTERNALSTUDYID")},
                       {"READY", settings.ReadyForScanStatusValue.GetValue()},
                       {"CANCELLED", settings.CancelledStatusValue.GetValue()},
                       {"BEGUN", settings.ExamInProgressStatusValue.GetValue()},

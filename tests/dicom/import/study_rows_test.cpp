@@ -783,10 +783,18 @@ TEST_F(ImportStudyRowsTest, AVisitIsOnTheDayOnWhichItsExamIsMade) {
   for (const char* const sql :
        {"INSERT INTO PATIENTVISIT (INTERNALPATIENTID, VISITDATETIME)"
         " SELECT INTERNALPATIENTID, '2020-02-05 07:00' FROM PATIENTMODULE",
+        "INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, PATIENTID, ISSUEROFPATIENTID, ACCESSIONNUMBER,"
+        " STUDYDATETIME, UTCOFFSET, HL7UPDATED)"
+        " VALUES ('1.2.4', 'P1', 'CLINIC', 'A78', '2020-02-05 07:00', 60, 'Y')",
         "UPDATE PATIENTSTUDY SET INTERNALVISITID = (SELECT INTERNALVISITID FROM PATIENTVISIT)"}) {
     DbStatement(connection_, sql).Execute();
   }
-  Import(*MakeNewerObject(1));
+  const auto scan = MakeNewerObject(1);
+  for (const char* const number : {"A77", "A78"}) {  // both are made by it
+    TZRStudyAttribute(scan->File(), scan->DicomInfo().AppendItem({0x0040, 0x0275}))
+        .AccessionNumber = number;
+  }
+  Import(*scan);
   EXPECT_EQ(Rows(visit), "1");
 
   DbStatement(connection_, "UPDATE PATIENTVISIT SET VISITDATETIME = '2020-03-05'").Execute();
