@@ -521,18 +521,18 @@ std::optional<DbRow> RowSearch::StudyOfMovedImages(const std::optional<DbRow>& o
   const auto made =
       TryDicomDAAndTMToDateTime(instance.AcquisitionDate(), instance.AcquisitionTime());
   if (!made || *made <= 0 || !IsNewFromDevice()) return std::nullopt;
-  // What the database has as the time of an image may be that of its computation. The outer joins
-  // keep it from beginning with all images or studies.
+  // What the database has as the time of an image may be that of its computation. The outer join
+  // keeps it from beginning with all images. Of CT and MR there may be thousands, for each of which
+  // the function would take longer than all else.
   DbStatement moved(
       connection_,
-      "WITH IMAGES AS (SELECT G.INTERNALSTUDYID, G.STUDYINSTANCEUID, S.INTERNALPATIENTID,"
+      "WITH IMAGES AS (SELECT G.INTERNALSTUDYID, G.STUDYINSTANCEUID,"
       " COALESCE(O.ACQUISITIONDATETIME, G.SERIESDATETIME) AS MADE,"
       " COALESCE(MINVALUE(O.ACQUISITIONDATETIME, G.SERIESDATETIME),"
       " O.ACQUISITIONDATETIME, G.SERIESDATETIME) AS BEGUN FROM GENERALSERIES G"
       " LEFT JOIN SERIESOBJECTS O ON O.SERIESINSTANCEUID = G.SERIESINSTANCEUID"
-      " LEFT JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = G.INTERNALSTUDYID"
       " WHERE COALESCE(G.FIRSTSTUDYINSTANCEUID, G.STUDYINSTANCEUID) = :UID"
-      " AND SHOWS_EXAM(O.SOPCLASSUID))"
+      " AND (G.MODALITY IN ('CT', 'MR') OR SHOWS_EXAM(O.SOPCLASSUID)))"
       " SELECT FIRST 1 IIF(I.STUDYINSTANCEUID <> :UID"
       " AND I.INTERNALSTUDYID = COALESCE(:PLACE, I.INTERNALSTUDYID)"
       " AND EXISTS(SELECT 1 FROM IMAGES M"
