@@ -86,6 +86,24 @@ TEST(SUV, KnowsTheUnitsInWhichDevicesTellHeightAndDose) {
   }
 }
 
+// Reformatted on the next day: its window must not count with what was left of the tracer by then.
+TEST(SUV, AWindowGoesByTheScanWhereTheSeriesWasMadeLater) {
+  const auto image = std::dynamic_pointer_cast<TZRDicomImage>(
+      CreateEmptyDicomObject("1.2.840.10008.5.1.4.1.1.128"));
+  TDicomInfo tracer(image->File(), image->DicomInfo().FirstItem({0x0054, 0x0016}));
+  tracer.SetTagFloatArray({0x0018, 0x1074}, {140e6});
+  tracer.SetTagFloatArray({0x0018, 0x1075}, {3600});
+  tracer.SetTagStr({0x0018, 0x1072}, "100000");
+  image->PatientAttribute.PatientsWeight = 70;
+  image->SeriesObjectAttribute.AcquisitionDate = "20240201";
+  image->SeriesObjectAttribute.AcquisitionTime = "110000";
+  image->SeriesAttribute.SeriesDate = "20240202";
+  image->SeriesAttribute.SeriesTime = "090000";
+  image->ImageAttribute.Units = "BQML";
+  EXPECT_TRUE(ReadUptakeData(*image).SeriesDateTimeOverwritten);
+  EXPECT_NEAR(ValueOfSUV(TSUVType::suvtBw, *image).value_or(0), 1000, 1);
+}
+
 TEST(SUV, IsUnknownWhereTheSeriesMayHaveBegunAtAnotherTime) {
   const auto image = std::dynamic_pointer_cast<TZRDicomImage>(
       CreateEmptyDicomObject("1.2.840.10008.5.1.4.1.1.128"));
