@@ -73,7 +73,7 @@ UptakeData ReadUptakeData(const TZRDicomImage& image) {
   UptakeData data;
   data.TotalDose = tracer.RadionuclideTotalDose();
   // Some devices send megabecquerels, as gamma cameras do.
-  constexpr double kLessThanAnybodyGets = 1e5;
+  constexpr double kLessThanAnybodyGets = 1e4;
   if (data.TotalDose < kLessThanAnybodyGets) data.TotalDose *= 1e6;
   // Values that are told as of the injection haven't decayed since.
   const bool is_as_of_injection = image.ImageAttribute.DecayCorrection() == "ADMIN";
