@@ -47,6 +47,8 @@ bool write_value(DcmItem* item, const DcmTagKey& key, DcmEVR unknown, Put put) {
   return call(
       false,
       [&](DcmItem& i) {
+        // Others would read the file by what stands there.
+        if (key.getGroup() == 0x0002 && i.ident() == EVR_dataset) return false;
         put(known_tag(key, unknown), &i);
         return true;
       },

@@ -14,8 +14,9 @@ extern "C" {
 
 /* Describes the frames as DCMReadImagePixels hands them out: `photometric` is "RGB" for all color,
  * `frame_length` the bytes of one. The window lies within the range of values. `compressed_length`
- * is that of the first frame as it is stored, 0 for native and RLE images. False for an image that
- * the library cannot read. */
+ * is that of the first frame as it is stored, 0 for native and RLE images. Window and rescaling are
+ * those of the dataset itself: an enhanced image has them in its functional groups. False for an
+ * image that the library cannot read. */
 QUENNIC_API bool DCMGetImagePixel(_DcmFileFormatHnd* object, uint16_t* samples,
                                   const char** photometric, uint16_t* rows, uint16_t* columns,
                                   uint16_t* bits_allocated, uint16_t* bits_stored,
@@ -82,8 +83,11 @@ QUENNIC_API bool DCMImportTIFF(const char* path, const char** photometric, uint1
                                uint16_t* bits_stored, uint16_t* high_bit, void** pixels,
                                uint32_t* length);
 
-/* Where the bytes of each frame, or of an encapsulated document, lie in the file. Both arrays hold
- * `capacity` entries. With null arrays it only sets `count` and gives false. */
+/* Where the bytes of each frame, or of an encapsulated document, lie in the file. A compressed
+ * frame that is stored in several fragments has an entry for each. False for RLE, JPEG-LS and
+ * deflated files. Both arrays hold `capacity` entries. With null arrays it only sets `count` and
+ * gives false.
+ */
 QUENNIC_API bool DCMGetLengthAndOffsetPixelsData(const char* path, uint32_t capacity,
                                                  uint64_t** lengths, uint64_t** positions,
                                                  uint32_t* count);
@@ -116,8 +120,9 @@ QUENNIC_API bool DCMAddFrame(DcmPixelSequence* sequence, const void* bytes, uint
 QUENNIC_API _DcmFileFormatHnd* DCMNewStillImage(_DcmFileFormatHnd* object, uint16_t frame);
 
 /* Changes the transfer syntax of the pixels, to the nearest one that can hold the image. Lossy JPEG
- * and JPEG 2000 are compressed again only with `force`. With `new_identity` a lossy result gets a
- * new SOP Instance UID. The argument between has no effect. */
+ * and JPEG 2000 are compressed again only with `force`. `quality` (1 to 100) is that of lossy JPEG;
+ * JPEG 2000 keeps all. With `new_identity` a lossy result gets a new SOP Instance UID. The argument
+ * between has no effect. */
 QUENNIC_API bool DCMCompressDDO(_DcmFileFormatHnd* object, int32_t syntax, int32_t quality,
                                 int32_t reserved, bool force, bool new_identity);
 

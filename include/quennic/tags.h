@@ -53,8 +53,9 @@ QUENNIC_API uint8_t* DCMGetUint8Pixel(uint16_t group, uint16_t element, uint32_t
 QUENNIC_API void DCMAddUint8Pixel(const uint8_t* bytes, uint32_t length, uint16_t group,
                                   uint16_t element, DcmItem* item);
 
-/* Write an element in place of the old one; false only for a null item. An empty text, and a value
- * that the element cannot hold, leave an empty element. */
+/* Write an element in place of the old one; false only for a null item, and in a dataset for what
+ * belongs into the meta header. An empty text, and a value that the element cannot hold, leave an
+ * empty element. */
 QUENNIC_API bool DCMSetDICOMTagStr(DcmItem* item, uint16_t group, uint16_t element,
                                    const char* text);
 QUENNIC_API bool DCMSetMetaInfoTagStr(DcmItem* item, uint16_t group, uint16_t element,

@@ -89,6 +89,8 @@ TEST_F(Tags, UnknownTagsGetTheRepresentationOfTheSetter) {
   EXPECT_TRUE(DCMSetDICOMTagSint32(dataset, 0x0028, 0x0010, -5));
   EXPECT_TRUE(DCMTagItemPresent(dataset, 0x0028, 0x0010));
   EXPECT_STREQ(get(0x0028, 0x0010), "");
+  EXPECT_FALSE(DCMSetDICOMTagStr(dataset, 0x0002, 0x0010, "1.2.840.10008.1.2"));
+  EXPECT_FALSE(DCMTagItemPresent(dataset, 0x0002, 0x0010));
 }
 
 TEST_F(Tags, LongTextsAreCutOnlyWhenTheHostWantsIt) {
