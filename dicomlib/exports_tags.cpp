@@ -284,8 +284,7 @@ uint32_t DCMListDICOMTagSQ(DcmItem* item, uint16_t group, uint16_t element, DcmI
 }
 
 bool DCMCopyItem(DcmItem* source, DcmItem* target) {
-  return call<bool>(
-      false, [](DcmItem& from, DcmItem& to) { return to.copyFrom(from); }, source, target);
+  return call<bool>(false, copy_item, source, target);
 }
 
 DcmItem* DCMNewDICOMTagSQ(DcmItem* item, uint16_t group, uint16_t element, bool reuse) {

@@ -260,6 +260,24 @@ TEST_F(StoredTexts, ItemsOfSequencesShareTheSetOfTheirDataset) {
   EXPECT_STREQ(DCMGetDICOMTagStr(item, 0x0008, 0x0104), "Люк");
 }
 
+TEST_F(StoredTexts, OfCopiedItemsMeanTheSameInAnotherSet) {
+  receive("ISO_IR 144", "");
+  DcmItem* const item = DCMNewDICOMTagSQ(dataset, 0x0040, 0x0275, false);
+  item->putAndInsertString(DCM_ScheduledProcedureStepDescription, "\xbb\xee\xda");
+  DCMNewDICOMTagSQ(item, 0x0040, 0x0008, false)->putAndInsertString(DCM_CodeMeaning, "\xbb");
+  for (const char* terms : {"", "ISO_IR 100", "ISO_IR 144", "ISO_IR 192"}) {
+    SCOPED_TRACE(terms);
+    const ObjectOwner other(DCMNewDDO());
+    DcmItem* const target = DCMGetDICOMDataset(other.get());
+    if (*terms) target->putAndInsertString(DCM_SpecificCharacterSet, terms);
+    DcmItem* const copy = DCMNewDICOMTagSQ(target, 0x0040, 0x0275, false);
+    EXPECT_TRUE(DCMCopyItem(item, copy));
+    EXPECT_TRUE(DCMConvertToOriginalCharacterSet(other.get()));  // as it is saved
+    EXPECT_STREQ(DCMGetDICOMTagStr(copy, 0x0040, 0x0007), "Люк");
+    EXPECT_STREQ(DCMGetDICOMTagStr(DCMGetDICOMTagSQ(copy, 0x0040, 0x0008, 0), 0x0008, 0x0104), "Л");
+  }
+}
+
 TEST_F(StoredTexts, AreConvertedAllOrNone) {
   put("\\ISO 2022 IR 87", "Yamada^Tarou=\x1b$B;3ED\x1b(B^\x1b$BB@O:\x1b(B");
   DcmItem* item = DCMNewDICOMTagSQ(dataset, 0x0008, 0x1032, true);
