@@ -1549,6 +1549,24 @@ TEST_F(PatientMergeTest, LateImagesStayWithTheirPatientWhenSomebodyElsesAreMoved
   }
 }
 
+TEST_F(PatientMergeTest, AnOrdersVisitIsOnTheDayOfTheImagesThatAreMovedThere) {
+  const CTImage image = AlbasImage();
+  Import(image, "A2");
+  AddPatient("P1", {{"INTERNALPATIENTID", 700}});
+  Insert("PATIENTVISIT",
+         {{"INTERNALVISITID", 800}, {"INTERNALPATIENTID", 700}, {"VISITDATETIME", "2030-01-31"}});
+  AddStudy(500, "P1",
+           {{"INTERNALVISITID", 800}, {"STATUSORDER", 20}, {"STUDYDATETIME", "2030-01-31"}});
+  CoPatientStudySeriesRecordService records(admin_);
+  TSeriesRecord form = *records.GetSeriesRecordWithSeriesUID(image.SeriesInstanceUID);
+  form.InternalStudyID = 500;
+  records.SaveAndReturnUpdatedSeriesRecord(form, 0, "");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTVISIT V JOIN PATIENTSTUDY S"
+                   " ON S.INTERNALVISITID = V.INTERNALVISITID"
+                   " WHERE V.VISITDATETIME = S.STUDYDATETIME AND V.VISITDATETIME < '2030-01-31'"),
+            1);
+}
+
 // Alba was chosen at the scanner for Jane, whose exam is corrected in one of four ways. Alba is
 // scanned an hour later, under the same UID.
 TEST_F(PatientMergeTest, EachOfTwoPatientsWhomTheScannerMistookGetsTheirOwnImages) {
