@@ -793,6 +793,8 @@ TEST_F(SendingTest, AnExamThatIsToldOfLateWasReadWhenItWas) {
               1)
         << status;
   }
+  Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 120");
+  EXPECT_EQ(Number("SELECT COUNT(STUDYDATETIMEREAD) FROM WORKLISTDISPLAY"), 0) << "a mistake";
 }
 
 TEST_F(SendingTest, FoundStudiesAreRequestedOnce) {
