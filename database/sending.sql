@@ -509,7 +509,8 @@ BEGIN
 END^
 
 -- What a rule sends of what a study has already. Drafts and sound may be kept from others: a report is a draft until
--- it is signed, also in a PDF file. Devices call what they have measured partial, and key images tell nothing of that.
+-- it is signed, also in a PDF file. Devices call what they have measured partial, and nobody signs key images and labels
+-- of a spine.
 CREATE OR ALTER FUNCTION GOES_ALONG (SOPINSTANCEUID VARCHAR(64), MODALITY VARCHAR(16))
 RETURNS BOOLEAN
 AS
@@ -520,6 +521,7 @@ BEGIN
                       LEFT JOIN PDFOBJECTS P ON P.SOPINSTANCEUID = O.SOPINSTANCEUID
                      WHERE O.SOPINSTANCEUID = :SOPINSTANCEUID AND IS_OWN_OBJECT(O.INSTANCECREATORUID)
                        AND O.SOPCLASSUID IS DISTINCT FROM '1.2.840.10008.5.1.4.1.1.88.59'
+                       AND :MODALITY IS DISTINCT FROM 'SPL'
                        AND (R.COMPLETED = 'N' OR P.TITLE = 'PRELIMINARY' OR
                             (R.DOCTYPEID IN (1, 90000) AND R.VERIFIED = 'N') OR
                             (P.DOCTYPEID IN (1, 90000) AND P.TITLE IS DISTINCT FROM 'FINAL')));

@@ -1326,7 +1326,7 @@ TEST_F(SendingTest, AnExamThatIsCorrectedGoesWhollyWhereItBelongs) {
 TEST_F(SendingTest, DraftsAndDictationsGoToNoReferringPhysicianNorWithSignedExams) {
   AddRule(1, {});
   Insert("STUDYPLAYERLIST", {{"INTERNALSTUDYID", 1}, {"PLAYERTYPE", 1}, {"LASTNAME", "GREY"}});
-  for (const char* const modality : {"SR", "AU", "DOC"}) {
+  for (const char* const modality : {"SR", "AU", "DOC", "SPL"}) {
     Insert("GENERALSERIES",
            {{"SERIESINSTANCEUID", modality}, {"STUDYINSTANCEUID", Uid(1)}, {"MODALITY", modality}});
     Insert("SERIESOBJECTS", {{"SOPINSTANCEUID", modality},
@@ -1334,11 +1334,13 @@ TEST_F(SendingTest, DraftsAndDictationsGoToNoReferringPhysicianNorWithSignedExam
                              {"INSTANCECREATORUID", "1.2.999.424242.1.6.4"},
                              {"FILEEXISTS", "Y"}});
   }
-  Insert("SROBJECTS", {{"SOPINSTANCEUID", "SR"}, {"COMPLETED", "N"}});
+  for (const char* const object : {"SR", "SPL"}) {
+    Insert("SROBJECTS", {{"SOPINSTANCEUID", object}, {"COMPLETED", "N"}});
+  }
   Insert("PDFOBJECTS", {{"SOPINSTANCEUID", "DOC"}, {"DOCTYPEID", 1}, {"TITLE", "CT of the chest"}});
   const auto route = [] {
     Execute("DELETE FROM TRANSMITLIST");
-    for (const char* const object : {"1.1.1", "SR", "AU", "DOC"}) {
+    for (const char* const object : {"1.1.1", "SR", "AU", "DOC", "SPL"}) {
       Insert("ROUTINGOBJECTQUEUE", {{"SOPINSTANCEUID", object}, {"STUDYINSTANCEUID", Uid(1)}});
     }
     RouteObjects(ServerConnection());
@@ -1352,6 +1354,7 @@ TEST_F(SendingTest, DraftsAndDictationsGoToNoReferringPhysicianNorWithSignedExam
             {{"STATUS", status}});
     EXPECT_EQ(route(), expected) << status << physician;
     EXPECT_GE(Number("SELECT COUNT(*) FROM TRANSMITLIST"), expected + 1);
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM TRANSMITLIST WHERE SOPINSTANCEUID = 'SPL'"), 1);
   }
   Execute("UPDATE SROBJECTS SET COMPLETED = 'Y', VERIFIED = 'N', DOCTYPEID = 1");
   EXPECT_EQ(route(), 0) << "written, but not signed";
