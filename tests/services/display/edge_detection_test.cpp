@@ -113,6 +113,8 @@ TEST_F(EdgeDetectionTest, WorksOffItsQueueWhateverComesOfIt) {
   CoEdgeDetectionService(TZRServerConnectionImpl(ServerConnection())).ProcessEdgeDetection();
   EXPECT_EQ(Number("SELECT COUNT(*) FROM EDGEDETECTIONQUEUE"), 0);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM IMAGEDISPLAYOBJECTS WHERE EDGELEFT = 5"), 12);
+  Execute("DELETE FROM SERIESOBJECTS");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM IMAGEDISPLAYOBJECTS"), 0);
 }
 
 // One is out of reach, and another one names edges that no image has.
