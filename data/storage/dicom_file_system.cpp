@@ -40,7 +40,7 @@ void DeleteOldTempFiles(std::stop_token stop) {
     std::error_code error;
     if (!boost::istarts_with(name, "ZR") ||
         !(boost::iequals(extension, ".dcm") || boost::iequals(extension, ".tmp") ||
-          boost::iequals(extension, ".mp4")) ||
+          boost::iequals(extension, ".mp4") || extension == ".new") ||
         entry.last_write_time(error) > yesterday || error) {
       continue;
     }

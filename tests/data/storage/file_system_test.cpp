@@ -295,13 +295,16 @@ TEST_F(FileSystemTest, HoldsTheReserveBack) {
 
 TEST_F(FileSystemTest, CleanupDeletesOnlyOldTemporaryFiles) {
   const fs::path old_file = ZRGetTempFileName("dcm");
+  const fs::path unfinished = ZRGetTempFileName("dcm.1-1.new");
   const fs::path new_file = ZRGetTempFileName("dcm");
-  for (const fs::path& file : {old_file, new_file}) std::ofstream(file) << "x";
-  fs::last_write_time(old_file, fs::file_time_type::clock::now() - std::chrono::hours(25));
+  for (const fs::path& file : {old_file, unfinished, new_file}) std::ofstream(file) << "x";
+  for (const fs::path& file : {old_file, unfinished}) {
+    fs::last_write_time(file, fs::file_time_type::clock::now() - std::chrono::hours(25));
+  }
 
   TZRDICOMFileSystem files(Records());
   files.StartCleanup();
-  EXPECT_TRUE(Eventually([&] { return !fs::exists(old_file); }));
+  EXPECT_TRUE(Eventually([&] { return !fs::exists(old_file) && !fs::exists(unfinished); }));
   files.DisableCleanup();
   EXPECT_TRUE(fs::remove(new_file));
 }
