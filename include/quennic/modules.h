@@ -124,10 +124,10 @@ QUENNIC_API bool DCMGetReferencedRecord(_DcmFileFormatHnd* object, int32_t recor
 QUENNIC_API bool DCMSetWindowLevel(_DcmFileFormatHnd* object, double center, double width,
                                    double slope, double intercept);
 
-/* The first look-up table of its kind. Its values have 16 bits each, whatever `bits` says (8 or
- * 16); `first_mapped` is the pixel value that gets the first one. They belong to the data object,
- * and stay until the element changes or is asked for again. False when there is no usable table.
- */
+/* The first look-up table of its kind; 0 `entries` stand for 65,536. Its values have 16 bits each,
+ * whatever `bits` says; `first_mapped` is the pixel value that gets the first one. They belong to
+ * the data object, and stay until the element changes or is asked for again. False when there is no
+ * usable table. */
 QUENNIC_API bool DCMGetModalityLUTSequence(_DcmFileFormatHnd* object, uint16_t* entries,
                                            int16_t* first_mapped, uint16_t* bits,
                                            const uint16_t** data);
