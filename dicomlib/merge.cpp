@@ -12,7 +12,7 @@
 
 namespace quennic {
 
-void copy_elements(DcmItem& source, DcmItem& target, std::initializer_list<DcmTagKey> but) {
+void copy_elements(Dataset& source, Dataset& target, std::initializer_list<DcmTagKey> but) {
   for (DcmObject* object = source.nextInContainer(nullptr); object;
        object = source.nextInContainer(object))
     if (std::find(but.begin(), but.end(), object->getTag()) == but.end())
@@ -32,25 +32,24 @@ bool repeats_first_part(DcmItem& item, const DcmTagKey& tag, const std::string& 
   return !text.empty() && name.starts_with(text + '=') && IdeographicNames(name) == name;
 }
 
-// So that they mean the same in a dataset that is in another character set.
-void keep_texts(DcmItem& source, DcmItem& copy) {
-  const CharacterSet set = CharacterSet::of(source);
-  for (DcmObject* object = source.nextInContainer(nullptr); object;
-       object = source.nextInContainer(object)) {
-    auto& element = static_cast<DcmElement&>(*object);
+// Makes texts known for what they say, so that they mean the same in any dataset.
+void keep_texts(DcmItem& item, const CharacterSet& inherited) {
+  const CharacterSet set =
+      item.tagExists(DCM_SpecificCharacterSet) ? CharacterSet::of(item) : inherited;
+  for (unsigned long i = 0; i < item.card(); ++i) {
+    DcmElement& element = *item.getElement(i);
     if (element.ident() == EVR_SQ) {
       auto& items = static_cast<DcmSequenceOfItems&>(element);
-      for (unsigned long i = 0; i < items.card(); ++i)
-        keep_texts(*items.getItem(i), *GetSequenceItem(&copy, element.getTag(), i));
+      for (unsigned long k = 0; k < items.card(); ++k) keep_texts(*items.getItem(k), set);
       continue;
     }
     const std::string text = text_in_utf8(element, set);
     if (std::unique_ptr<DcmElement> known = new_utf8_element(element.getTag(), text)) {
       known->putString(text.c_str(), static_cast<Uint32>(text.size()));
-      copy.insert(known.release(), OFTrue);
+      item.insert(known.release(), OFTrue);
     }
   }
-  delete copy.remove(DCM_SpecificCharacterSet);
+  delete item.remove(DCM_SpecificCharacterSet);
 }
 
 }  // namespace
@@ -59,15 +58,17 @@ bool copy_item(DcmItem& source, DcmItem& target) {
   if (source.ident() != target.ident()) return false;
   DcmItem* const parent = target.getParentItem();
   if (!parent) return target.copyFrom(source).good();
-  if (&source == &target) return true;
-  // Not by copyFrom, which takes an item out of its dataset.
-  target.clear();
-  copy_elements(source, target, {});
   DcmItem* declaring = parent;
   while (declaring && !declaring->tagExists(DCM_SpecificCharacterSet))
     declaring = declaring->getParentItem();
-  if (!declaring || CharacterSet::of(source).terms() != CharacterSet::of(*parent).terms())
-    keep_texts(source, target);
+  const CharacterSet set = CharacterSet::of(source);
+  const bool is_same_set = declaring && set.terms() == CharacterSet::of(*parent).terms();
+  // Not by copyFrom, which takes an item out of its dataset; and aside first, since one of the two
+  // may lie within the other.
+  DcmItem copy(source);
+  if (!is_same_set) keep_texts(copy, set);
+  target.clear();
+  while (DcmElement* element = copy.remove(0ul)) target.insert(element, OFTrue);
   return true;
 }
 

@@ -14,7 +14,7 @@ namespace quennic {
 bool merge(DataObject& source, DataObject& target);
 
 // Copies all elements but those named.
-void copy_elements(DcmItem& source, DcmItem& target, std::initializer_list<DcmTagKey> but);
+void copy_elements(Dataset& source, Dataset& target, std::initializer_list<DcmTagKey> but);
 
 // Makes an item a copy of another one, whose dataset may be in another character set. False for a
 // dataset and an item of a sequence.

@@ -275,6 +275,9 @@ TEST_F(StoredTexts, OfCopiedItemsMeanTheSameInAnotherSet) {
     EXPECT_TRUE(DCMConvertToOriginalCharacterSet(other.get()));  // as it is saved
     EXPECT_STREQ(DCMGetDICOMTagStr(copy, 0x0040, 0x0007), "Люк");
     EXPECT_STREQ(DCMGetDICOMTagStr(DCMGetDICOMTagSQ(copy, 0x0040, 0x0008, 0), 0x0008, 0x0104), "Л");
+    EXPECT_TRUE(DCMCopyItem(copy, DCMGetDICOMTagSQ(copy, 0x0040, 0x0008, 0)));
+    EXPECT_TRUE(DCMCopyItem(DCMGetDICOMTagSQ(copy, 0x0040, 0x0008, 0), copy));
+    EXPECT_STREQ(DCMGetDICOMTagStr(copy, 0x0040, 0x0007), "Люк");
   }
 }
 
