@@ -43,10 +43,11 @@ bool Measure(FirebirdAttachment& database, const std::string& table,
 
 }  // namespace
 
-bool MeasureIndexes(FirebirdAttachment& database) {
+bool MeasureIndexes(FirebirdAttachment& database, const std::string& unmeasured) {
   constexpr int kAttempts = 20;
   constexpr std::chrono::milliseconds kPause{100};
   auto tables = IndexesByTable(database);
+  tables.erase(unmeasured);
   for (int attempt = 1;; ++attempt) {
     std::erase_if(tables,
                   [&](const auto& table) { return Measure(database, table.first, table.second); });

@@ -252,6 +252,10 @@ TEST_F(StationDatabaseTest, CallersMayReadNoColumnThatSoundsSecret) {
 TEST_F(StationDatabaseTest, IndexesAreMeasuredWheneverTheStudiesHaveDoubled) {
   DbPoolOptions options{.login = database_.Login()};
   GetADODBPool()->Init(options);
+  DbConnection task({.login = database_.Login()});
+  task.Open();
+  task.BeginTrans();  // it works for hours, and others have to wait for their turn
+  DbStatement(task, "UPDATE STATIONTURN SET TASK = TASK").Execute();
   std::string measured;
   for (int studies = 1; studies <= 8; ++studies) {
     Run("INSERT INTO PATIENTSTUDY (PATIENTID) VALUES ('P')");
@@ -260,6 +264,7 @@ TEST_F(StationDatabaseTest, IndexesAreMeasuredWheneverTheStudiesHaveDoubled) {
     measured += std::to_string(studies) + " ";
   }
   EXPECT_EQ(measured, "1 2 4 8 ");
+  task.RollbackTrans();
   ReleaseADODBPool();
 }
 
