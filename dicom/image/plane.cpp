@@ -81,46 +81,40 @@ std::optional<Float64Triple> DirectionOf(std::string_view letters) {
   return Float64Triple{parts[0], parts[1], parts[2]};
 }
 
-// Slices that were reconstructed from a gamma camera's pictures tell it with their detector.
-std::vector<std::string> OrientationByDetector(const TZRImageAttribute& image) {
-  const std::vector<std::string> type = image.ImageType();
-  const TDicomInfo detector(image.File(), image.GetTagSQ({0x0054, 0x0022}));
-  const std::vector<double> cosines = detector.GetTagFloatArray(kImageOrientation);
-  if (type.size() < 3 || !type[2].starts_with("RECON") || cosines.size() < 6) return {};
-  return {Letters({cosines[0], cosines[1], cosines[2]}, kObliqueThreshold).first,
-          Letters({cosines[3], cosines[4], cosines[5]}, kObliqueThreshold).first};
-}
-
-// New mammography projections, which have no place in the patient, tell it for their frames.
-std::vector<std::string> PatientOrientation(const TZRImageAttribute& image) {
-  constexpr DcmTagKey kOrientation{0x0020, 0x0020};
-  std::vector<std::string> letters = image.GetTagStrArray(kOrientation);
-  if (letters.empty()) {
-    letters = image.Groups().Read(macro::kPatientOrientation, 0).GetTagStrArray(kOrientation);
-  }
-  return letters.empty() ? OrientationByDetector(image) : letters;
-}
-
 // An overview of a CT scanner shows all that lies before and behind its plane.
 bool IsTopogram(const TZRImageAttribute& image) {
   const std::vector<std::string> type = image.ImageType();
   return image.GetTagStr({0x0008, 0x0060}) == "CT" && type.size() > 2 && type[2] == "LOCALIZER";
 }
 
-std::optional<Float64Cosines> OrientationFromPatientOrientation(
-    const std::vector<std::string>& letters) {
-  if (letters.size() < 2) return std::nullopt;
-  const auto row = DirectionOf(letters[0]);
-  const auto column = DirectionOf(letters[1]);
-  if (!row || !column) return std::nullopt;
-  return Float64Cosines{*row, *column, CrossProduct3D(*row, *column)};
+// Of images that have no place in the patient.
+std::optional<Float64Cosines> OrientationOfEdges(const TZRImageAttribute& image) {
+  const auto orientation = [](const Float64Triple& row, const Float64Triple& column) {
+    return Float64Cosines{row, column, CrossProduct3D(row, column)};
+  };
+  constexpr DcmTagKey kOrientation{0x0020, 0x0020};
+  std::vector<std::string> letters = image.GetTagStrArray(kOrientation);
+  if (letters.empty()) {  // new mammography projections tell it for their frames
+    letters = image.Groups().Read(macro::kPatientOrientation, 0).GetTagStrArray(kOrientation);
+  }
+  if (letters.size() >= 2) {
+    const auto row = DirectionOf(letters[0]);
+    const auto column = DirectionOf(letters[1]);
+    if (row && column) return orientation(*row, *column);
+  }
+  // Slices that were reconstructed from a gamma camera's pictures tell it with their detector.
+  const std::vector<std::string> type = image.ImageType();
+  const TDicomInfo detector(image.File(), image.GetTagSQ({0x0054, 0x0022}));
+  const std::vector<double> c = detector.GetTagFloatArray(kImageOrientation);
+  if (type.size() < 3 || !type[2].starts_with("RECON") || c.size() < 6) return std::nullopt;
+  return orientation({c[0], c[1], c[2]}, {c[3], c[4], c[5]});
 }
 
 }  // namespace
 
 TZRImagePlane::TZRImagePlane(const TZRImageAttribute& image)
     : frame_of_reference_(image.GetTagStr(kFrameOfReferenceUID)),
-      patient_orientation_(PatientOrientation(image)),
+      edges_(OrientationOfEdges(image)),
       rows_(image.Rows()),
       columns_(image.Columns()),
       frame_count_(image.NumberOfFrames()),
@@ -218,9 +212,7 @@ bool TZRImagePlane::SegmentCrossesPlane(const Float64Triple& a, const Float64Tri
 
 PatientDirections TZRImagePlane::GetPatientOrientationAnnotation(const TAffineMatrix& matrix,
                                                                  int frame) const {
-  std::optional<Float64Cosines> shown =
-      GetValidImagePlane(frame) ? At(frame).orientation
-                                : OrientationFromPatientOrientation(patient_orientation_);
+  std::optional<Float64Cosines> shown = GetValidImagePlane(frame) ? At(frame).orientation : edges_;
   if (!shown) return {};
   shown = Turn(*shown, matrix);
   const double threshold = kObliqueThreshold * VectorLength3D(shown->Normal);

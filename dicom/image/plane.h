@@ -79,7 +79,7 @@ class VEXDRA_EXPORTED TZRImagePlane {
   const Frame& At(int frame) const;
 
   std::string frame_of_reference_;
-  std::vector<std::string> patient_orientation_;  // of rows and columns, in letters
+  std::optional<Float64Cosines> edges_;  // of an image without a place in the patient
   int rows_;
   int columns_;
   int frame_count_;

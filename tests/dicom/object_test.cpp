@@ -625,16 +625,19 @@ TEST(Plane, NamesTheEdgesOfThePicture) {
       .SetTagStr({0x0020, 0x0020}, "A\\L");
   EXPECT_EQ(of_breast->ImagePlane().GetPatientOrientationAnnotation({}, 1).Right, "A");
 
+  const char* kHeart = "0.66667\\0.66667\\-0.33333\\-0.33333\\0.66667\\0.66667";
+  const char* kEdges = "LP PH RA AF LH RF";
+  EXPECT_EQ(
+      Edges(MakeSlice("0\\0\\0", kHeart)->ImagePlane().GetPatientOrientationAnnotation({}, 0)),
+      kEdges);
+
   auto of_camera = MakeImage("1.2.840.10008.5.1.4.1.1.20", 2);
   TDicomInfo(of_camera->File(), of_camera->DicomInfo().FirstItem({0x0054, 0x0022}))
-      .SetTagStr({0x0020, 0x0037}, "1\\0\\0\\0\\1\\0");
-  for (const auto& [type, edge] : {std::pair("RECON TOMO", "L"), {"WHOLE BODY", ""}}) {
+      .SetTagStr({0x0020, 0x0037}, kHeart);
+  for (const auto& [type, edges] : {std::pair("RECON TOMO", kEdges), {"WHOLE BODY", "     "}}) {
     of_camera->ImageAttribute.ImageType = {"ORIGINAL", "PRIMARY", type};
-    EXPECT_EQ(of_camera->ImagePlane().GetPatientOrientationAnnotation({}, 1).Right, edge) << type;
+    EXPECT_EQ(Edges(of_camera->ImagePlane().GetPatientOrientationAnnotation({}, 1)), edges) << type;
   }
-
-  const auto heart = MakeSlice("0\\0\\0", "0.66667\\0.66667\\-0.33333\\-0.33333\\0.66667\\0.66667");
-  EXPECT_EQ(Edges(heart->ImagePlane().GetPatientOrientationAnnotation({}, 0)), "LP PH RA AF LH RF");
 }
 
 // What is turned stays where it is in the patient.
