@@ -46,9 +46,10 @@ TFloat64Point PixelSize(const TZRUSRegionCalibration& region) {
 // As upright as a hand draws it.
 bool IsVertical(std::span<const TFloat64Point> points) {
   constexpr double kAskew = 0.05;  // of its height
+  constexpr double kUnsteady = 2;  // pixels, which are more than that in a thin wall
   const auto [left, right] = std::ranges::minmax(points, {}, &TFloat64Point::X);
   const auto [top, bottom] = std::ranges::minmax(points, {}, &TFloat64Point::Y);
-  return right.X - left.X <= kAskew * (bottom.Y - top.Y);
+  return right.X - left.X <= std::max(kUnsteady, kAskew * (bottom.Y - top.Y));
 }
 
 }  // namespace

@@ -133,7 +133,7 @@ TEST(Measurements, UltrasoundHasASizeByRegion) {
     double Length;
   } cases[] = {{{10, 10}, {40, 30}, 0.5},  {{10, 10}, {100, 10}, 0.9}, {{150, 10}, {150, 20}, 2},
                {{150, 10}, {160, 10}, 10}, {{90, 10}, {110, 10}, 20},  {{210, 10}, {210, 20}, 10},
-               {{50, 90}, {50, 110}, 20},  {{150, 10}, {152, 60}, 10}};
+               {{50, 90}, {50, 110}, 20},  {{150, 10}, {152, 60}, 10}, {{150, 10}, {152, 25}, 3}};
   for (const auto& [from, to, length] : cases) {
     EXPECT_NEAR(CalcLength(image, std::array{from, to}).Value, length, 1e-9)
         << from.X << ' ' << to.X;
