@@ -179,7 +179,8 @@ std::string PixelValueToStr(const ImageFrame& frame, const TZRCachedImageAttrInf
   const std::string& real_unit = facts.RealWorldValueMeasurementUnitCode;
   const bool is_dose = real_unit == "Gy";  // whose values mean nothing themselves
   // Some scanners map the activity, which isn't the uptake that the user asks for.
-  const bool has_uptake = facts.Units == "BQML" || facts.SUVScaleFactor > 0;
+  const bool has_uptake = facts.Units == "BQML" || facts.SUVScaleFactor > 0 ||
+                          facts.ActivityConcentrationScaleFactor > 0;
   const bool lacks_uptake =
       has_uptake && suv_type != TSUVType::suvtNone && boost::istarts_with(real_unit, "Bq");
   if ((prefers_real_world_values || is_dose) && HasRealWorldValue(facts, stored) &&

@@ -109,8 +109,10 @@ TEST(PixelProbe, TellsTheUptakeWhereTheDataAllowIt) {
   facts.SUVScaleFactor = 0.001;
   EXPECT_EQ(Probe(pet, facts), "5.00 g/mL");
   mapped.Units = "CNTS";
-  mapped.SUVScaleFactor = 0.001;
   mapped.RealWorldValueMeasurementUnitCode = "Bq/ml";
+  mapped.ActivityConcentrationScaleFactor = 2;
+  EXPECT_EQ(Probe(pet, mapped, 0, TSUVType::suvtBw), "SUVbw: 10.00 g/mL");
+  mapped.SUVScaleFactor = 0.001;
   EXPECT_EQ(Probe(pet, mapped, 0, TSUVType::suvtBw), "5.00 g/mL");
 }
 
