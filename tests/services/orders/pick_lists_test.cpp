@@ -278,6 +278,9 @@ TEST_F(PickListsTest, PatientsAreFoundByWhateverSomebodyTypes) {
                       {"SSN", p.ssn},
                       {"BIRTHDATE", p.birth}});
   }
+  Execute(
+      "INSERT INTO PATIENTIDHISTORY (INTERNALPATIENTID, PATIENTID)"
+      " SELECT INTERNALPATIENTID, 'H77' FROM PATIENTMODULE WHERE PATIENTID = 'A1'");
   const struct {
     const char* text;
     Names found;
@@ -290,6 +293,7 @@ TEST_F(PickListsTest, PatientsAreFoundByWhateverSomebodyTypes) {
       {"Jones, M%l", {"A2"}, pmcLastNameFirstName},
       {"Smith, Jo Dr.", {"555X"}, pmcLastNameFirstName},
       {"a2", {"A2"}, pmcPatientID},
+      {"h77", {"A1"}, pmcPatientID},  // of a registration that was merged
       {"555", {"555X", "A1"}, pmcPatientID},
       {"902", {"A2"}, pmcSSN},
       {"902456789", {"A2"}, pmcSSN},
