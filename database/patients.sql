@@ -263,7 +263,8 @@ END^
 -- A visit moves to another day with its only study there. If it has others, the study gets one of its own
 -- for that day, so that each has what is measured then. Studies that come to one day share a visit. One that
 -- has a number of its own, such as an admission, stays. Before there are images, this is no correction: what
--- they tell of the visit still counts.
+-- they tell of the visit still counts. A study without a date, such as a booked one, counts as one of its
+-- visit's day.
 CREATE OR ALTER PROCEDURE MOVE_VISIT (STUDY INTEGER, NEWTIME TIMESTAMP, SESSIONGUID VARCHAR(38))
 RETURNS (VISIT INTEGER)
 AS
@@ -281,14 +282,14 @@ BEGIN
          EXISTS(SELECT 1 FROM PATIENTSTUDY O
                  WHERE O.INTERNALPATIENTID = S.INTERNALPATIENTID AND O.INTERNALVISITID = S.INTERNALVISITID
                    AND O.INTERNALSTUDYID <> S.INTERNALSTUDYID
-                   AND CAST(O.STUDYDATETIME AS DATE) = CAST(V.VISITDATETIME AS DATE))
+                   AND CAST(COALESCE(O.STUDYDATETIME, V.VISITDATETIME) AS DATE) = CAST(V.VISITDATETIME AS DATE))
     FROM PATIENTSTUDY S
     JOIN PATIENTVISIT V ON V.INTERNALVISITID = S.INTERNALVISITID
    WHERE S.INTERNALSTUDYID = :STUDY AND NOT HAS_OWN_NUMBER(V.INTERNALVISITID, V.VISITNUMBER)
      AND (V.VISITDATETIME IS NULL OR
           (CAST(V.VISITDATETIME AS DATE) <> CAST(:NEWTIME AS DATE) AND
            CAST(V.VISITDATETIME AS DATE) =
-               CAST(COALESCE(S.STUDYDATETIME, BOOKED_FOR(S.INTERNALSTUDYID)) AS DATE)))
+               CAST(COALESCE(S.STUDYDATETIME, IIF(S.ISVISITCHOSEN = 'Y', NULL, V.VISITDATETIME)) AS DATE)))
     INTO OLDVISIT, OLDTIME, PATIENT, HASOTHERS;
   IF (OLDTIME IS NOT NULL) THEN
     SELECT FIRST 1 INTERNALVISITID FROM PATIENTVISIT

@@ -237,6 +237,9 @@ TEST_F(ImportStudyRowsTest, AnExamWaitsForItsOwnImagesOnceWrongOnesAreDeletedOne
     EXPECT_EQ(Status(), "30 -");
     EXPECT_EQ(is_visit_planned(), "1");
   }
+  DbStatement(connection_, "UPDATE APPOINTMENTS SET STARTTIME = '2020-02-09 07:00'").Execute();
+  Import(*MakeFreshObject(3, ""));
+  EXPECT_EQ(is_visit_planned(), "0") << "it was booked anew";
 }
 
 TEST_F(ImportStudyRowsTest, AScannedPaperIsKeptWithAnExamThatIsStillToBeMade) {

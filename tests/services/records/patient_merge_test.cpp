@@ -1557,6 +1557,7 @@ TEST_F(PatientMergeTest, AnOrdersVisitIsOnTheDayOfTheImagesThatAreMovedThere) {
          {{"INTERNALVISITID", 800}, {"INTERNALPATIENTID", 700}, {"VISITDATETIME", "2030-01-31"}});
   AddStudy(500, "P1",
            {{"INTERNALVISITID", 800}, {"STATUSORDER", 20}, {"STUDYDATETIME", "2030-01-31"}});
+  AddStudy(501, "P1", {{"INTERNALVISITID", 800}, {"STATUSORDER", 20}});  // booked for that day
   CoPatientStudySeriesRecordService records(admin_);
   TSeriesRecord form = *records.GetSeriesRecordWithSeriesUID(image.SeriesInstanceUID);
   form.InternalStudyID = 500;
@@ -1565,6 +1566,7 @@ TEST_F(PatientMergeTest, AnOrdersVisitIsOnTheDayOfTheImagesThatAreMovedThere) {
                    " ON S.INTERNALVISITID = V.INTERNALVISITID"
                    " WHERE V.VISITDATETIME = S.STUDYDATETIME AND V.VISITDATETIME < '2030-01-31'"),
             1);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTVISIT WHERE VISITDATETIME = '2030-01-31'"), 1);
 }
 
 // Alba was chosen at the scanner for Jane, whose exam is corrected in one of four ways. Alba is
