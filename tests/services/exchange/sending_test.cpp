@@ -1299,6 +1299,23 @@ TEST_F(SendingTest, ARuleForAPhysicianSendsTheWholeStudyOnceItIsThatOnes) {
   EXPECT_EQ(sent(), 1) << "its images";
 }
 
+TEST_F(SendingTest, AReaderGetsThePriorsOfAnExamThatAnotherRuleHasSentThere) {
+  AddRule(1, {});
+  AddRule(2, {{"READINGPHYSICIAN", "GREY%"}});
+  Execute("UPDATE ROUTINGDESTINATIONMAP SET ROUTEPRIOR = 'Y' WHERE RULEID = '2'");
+  const auto route = [] {
+    RouteObjects(ServerConnection());
+    return Number("SELECT COUNT(*) FROM FINDPRIORSQUEUE");
+  };
+  for (const std::string& image : images_) {
+    Insert("ROUTINGOBJECTQUEUE", {{"SOPINSTANCEUID", image}, {"STUDYINSTANCEUID", Uid(1)}});
+  }
+  EXPECT_EQ(route(), 0);
+  Insert("STUDYPLAYERLIST", {{"INTERNALSTUDYID", 1}, {"PLAYERTYPE", 0}, {"LASTNAME", "GREY"}});
+  EXPECT_EQ(route(), 1);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM TRANSMITLIST"), 2);
+}
+
 TEST_F(SendingTest, AnExamThatIsCorrectedGoesWhollyWhereItBelongs) {
   AddRule(1, {{"INSTITUTIONNAME", "EAST"},
               {"ISSUEROFPATIENTID", "EAST"},
