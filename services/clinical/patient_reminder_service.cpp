@@ -65,13 +65,16 @@ ShownForms reminder_forms{TPatientReminder::Type, "InternalPatientReminderID", "
 
 // The next date is the first one to come, also when some have passed without anybody sending it.
 // It stays if the last time is nearer: then a colleague with an older list has sent it again.
-// One that doesn't recur was due when it was sent, at the latest.
+// Before the first time, the date that came before the next one counts: forms may name the second
+// date. One that doesn't recur was due when it was sent, at the latest.
 constexpr const char* kSentSql = R"(
   UPDATE PATIENTREMINDERS
      SET LASTSENTDATE = :SENT, STATUS = 'D', LASTUPDATEUSERSESSIONGUID = :SESSIONGUID,
          NEXTREMINDERDATE = CASE
            WHEN COALESCE(FREQUENCYINDAYS, 0) <= 0 THEN MINVALUE(NEXTREMINDERDATE, :SENT)
-           WHEN DATEDIFF(DAY, LASTSENTDATE, CURRENT_TIMESTAMP) <
+           WHEN DATEDIFF(DAY, COALESCE(LASTSENTDATE, IIF(
+                    DATEDIFF(DAY, STARTDATE, NEXTREMINDERDATE) >= FREQUENCYINDAYS,
+                    DATEADD(-FREQUENCYINDAYS DAY TO NEXTREMINDERDATE), NULL)), CURRENT_TIMESTAMP) <
                 DATEDIFF(DAY, CURRENT_TIMESTAMP, NEXTREMINDERDATE) THEN NEXTREMINDERDATE
            ELSE DATEADD(FREQUENCYINDAYS * (1 + MAXVALUE(0,
                     DATEDIFF(DAY, NEXTREMINDERDATE, CURRENT_TIMESTAMP) / FREQUENCYINDAYS))

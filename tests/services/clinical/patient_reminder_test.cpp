@@ -193,6 +193,33 @@ TEST_F(PatientReminderTest, ATemplateStaysWhileSomebodyEntersAReminder) {
   EXPECT_THAT(result.ErrorMessage, testing::HasSubstr("has been deleted"));
 }
 
+TEST_F(PatientReminderTest, TheFirstTimeGoesByTheStart) {
+  Insert("PATIENTREMINDERTEMPLATES",
+         {{"TEMPLATEID", 4}, {"TEMPLATENAME", "Recall"}, {"SUBJECT", "Your next visit"}});
+  CoPatientReminderService service(admin_);
+  const int today = DayNumber(Now());
+  const struct {
+    int start, next, after;  // in days from today
+  } cases[] = {{0, 365, 365}, {-10, 355, 355}, {-355, 10, 375}, {5, 5, 370}, {-300, 20, 385}};
+  for (const auto& [start, next, after] : cases) {
+    TPatientReminderInfoList reminders, saved;
+    TPatientReminder& yearly = reminders.Add();
+    yearly.InternalPatientReminderID = -1;
+    yearly.InternalTemplateID = 4;
+    yearly.InternalUserID = 1;
+    yearly.FrequencyInDays = 365;
+    yearly.StartDate = today + start;
+    yearly.NextReminderDate = today + next;
+    IntArray keys;
+    ASSERT_EQ(service.PostPatientReminderList(7, reminders, {}, "", saved, keys).ErrorMessage, "");
+    const int id = saved[0].InternalPatientReminderID;
+    TDateTime sent;
+    service.PostReminderSent(7, id, sent);
+    TPatientReminderTemplate text;
+    EXPECT_EQ(service.GetSinglePatientReminder(id, text).NextReminderDate, today + after) << start;
+  }
+}
+
 // Whoever moves its date still sees the reminder as it was before a colleague stopped it.
 TEST_F(PatientReminderTest, WhatAColleagueHasStoppedStaysSoBesideAnOlderForm) {
   Insert("PATIENTREMINDERTEMPLATES",
