@@ -339,14 +339,15 @@ class TPatientReminderService : public TZRSecureRemoteADODataModule,
   }
 
   // What a colleague has changed while the form was open stays. So does a reminder that was sent,
-  // or the patient would get it twice. One that was never sent is due first when it starts: without
-  // a next date it would be due at once, and still be so once it was sent.
+  // or the patient would get it twice. One that was never sent isn't due before it starts, also
+  // when the form has no next date, or still the former start after a user has put that off.
   TPatientReminderInfoList KeepOthersChanges(const TPatientReminderInfoList& forms) {
     TPatientReminderInfoList kept;
     kept.MakePresent();
     for (const TPatientReminder& form : forms) {
       TPatientReminder& reminder = kept.Add(form);
-      if (reminder.NextReminderDate <= 0 && reminder.LastSentDate <= 0) {
+      if (reminder.LastSentDate <= 0 &&
+          DayNumber(reminder.NextReminderDate) < DayNumber(reminder.StartDate)) {
         reminder.NextReminderDate = reminder.StartDate;
       }
       const auto stored =

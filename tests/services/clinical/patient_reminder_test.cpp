@@ -218,6 +218,14 @@ TEST_F(PatientReminderTest, TheFirstTimeGoesByTheStart) {
     TPatientReminderTemplate text;
     EXPECT_EQ(service.GetSinglePatientReminder(id, text).NextReminderDate, today + after) << start;
   }
+
+  Execute("UPDATE PATIENTREMINDERS SET LASTSENTDATE = NULL, NEXTREMINDERDATE = STARTDATE");
+  TPatientReminderInfoList put_off = service.GetPatientReminderList(7), saved;
+  put_off[0].StartDate += 30;
+  IntArray keys;
+  ASSERT_EQ(service.PostPatientReminderList(7, put_off, {}, "", saved, keys).ErrorMessage, "");
+  const TPatientReminder later = service.GetPatientReminderList(7)[0];
+  EXPECT_EQ(later.NextReminderDate, later.StartDate);
 }
 
 // Whoever moves its date still sees the reminder as it was before a colleague stopped it.
