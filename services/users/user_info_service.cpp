@@ -371,9 +371,10 @@ class TUserInfoService : public TZRSecureRemoteADODataModule, public IUserInfoSe
                    detailed_forms.Find(SessionGUID(), user).Get(),
                "The user has been deleted.");
       user = with_others_changes();
+      // A system-wide administrator is shown with all facilities, also those of others, and doesn't
+      // keep these in another role.
+      const TUserFacilityArray shown = Detailed(user.UserID)->UserFacilityList;
       const int id = SaveUser(*this, user, Editor());
-      // A system-wide administrator is shown with all facilities, also those of others.
-      const TUserFacilityArray shown = Detailed(id)->UserFacilityList;
       const bool is_as_shown = std::ranges::is_permutation(user.UserFacilityList, shown, {},
                                                            &TUserFacilityInfo::InternalFacilityID,
                                                            &TUserFacilityInfo::InternalFacilityID);

@@ -381,6 +381,14 @@ TEST_F(UserRecordsTest, ADetailedUserIsSavedWithoutLossOfWhatItLacks) {
   EXPECT_EQ(root.UserFacilityList.size(), 1);
   admin.SaveAndReturnUpdatedUser(root, admin_id);
   EXPECT_EQ(Number("SELECT SUM(INTERNALUSERID) FROM USERTOFACILITYMAP"), smith_id);
+  Execute("INSERT INTO FACILITIES (INTERNALFACILITYID, FACILITYNAME) VALUES (8, 'WEST')");
+  for (const int role : {root.RoleID, user.RoleID}) {
+    TDetailedUser promoted = *admin.GetDetailedUserWithUserID(smith_id);
+    promoted.RoleID = role;
+    admin.SaveAndReturnUpdatedUser(promoted, admin_id);
+  }
+  EXPECT_EQ(Number("SELECT SUM(INTERNALFACILITYID) FROM USERTOFACILITYMAP"), 7)
+      << "who was an administrator for a while";
 
   const auto refused = [](const char* reason) {
     return ::testing::ThrowsMessage<EUserGroupRoleService>(::testing::HasSubstr(reason));
