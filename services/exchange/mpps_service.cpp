@@ -308,13 +308,24 @@ class TMPPSService : public TZRSecureRemoteADODataModule, public IMPPSService {
   void EndExam(const std::string& study) {
     WaitForOthersAt(study);
     const auto& settings = Configuration().System();
-    if (HasStep(study, "= 'IN PROGRESS'")) return;
+    if (HasStep(study, "= 'IN PROGRESS'") || WasOfOtherExam(study)) return;
     if (!HasStep(study, "IS DISTINCT FROM 'DISCONTINUED'") && !IsMadeElsewhere(study)) {
       SetStatus(study, settings.ExamDisContinuedStatusValue.GetValue(), 1 << 30);
     } else if (!GoOnWithImages(study)) {
       const int completed = settings.ExamCompletedStatusValue.GetValue();
       SetStatus(study, completed, completed);
     }
+  }
+
+  // Whether users have moved its images to another exam before the device was done, so that it
+  // waits for its own again.
+  bool WasOfOtherExam(const std::string& study) {
+    return Value<int>(*this, {"SELECT FIRST 1 1 FROM PATIENTSTUDY S JOIN GENERALSERIES G"
+                              " ON COALESCE(G.FIRSTSTUDYINSTANCEUID, G.STUDYINSTANCEUID)"
+                              " = S.STUDYINSTANCEUID AND G.INTERNALSTUDYID <> S.INTERNALSTUDYID"
+                              " WHERE S.STUDYINSTANCEUID = ? AND S.STATUSORDER < ?",
+                              study, Configuration().System().ExamInProgressStatusValue.GetValue()})
+        .has_value();
   }
 
   // Whether another device, which announces no steps, has made the exam by now. Those images that

@@ -625,6 +625,18 @@ TEST_F(SendingTest, AVisitIsOfTheDayWhenItsExamBegins) {
   EXPECT_EQ(Number("SELECT EXTRACT(DAY FROM VISITDATETIME) FROM PATIENTVISIT"), 2);
 }
 
+TEST_F(SendingTest, AnExamIsNotMadeWhenADeviceEndsAnotherOneUnderItsName) {
+  AddStudy(2, "P1", {});
+  CoMPPSService service(admin_);
+  for (const char* const end : {"COMPLETED", "DISCONTINUED"}) {
+    service.CreateMPPS(Step(end, 45000, "IN PROGRESS"));
+    Execute("UPDATE GENERALSERIES SET INTERNALSTUDYID = 2, STUDYINSTANCEUID = '" + Uid(2) + "'");
+    Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 20 WHERE INTERNALSTUDYID = 1");
+    service.SetMPPS(Step(end, 45000, end));
+    EXPECT_EQ(Number("SELECT STATUSORDER FROM PATIENTSTUDY WHERE INTERNALSTUDYID = 1"), 20) << end;
+  }
+}
+
 TEST_F(SendingTest, AnExamThatWasGivenUpBeginsWhenItIsMade) {
   AddStudy(2, "P1", {});
   CoMPPSService service(admin_);
