@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <chrono>
+#include <deque>
+#include <numeric>
 #include <set>
 
 #include "database/callers.h"
@@ -226,14 +228,25 @@ RowSet TZRDataSetProvider::ApplyUpdates(const RowSet& delta, int max_errors) con
   RowSet result = delta;
   result.refusals.clear();
   auto response = UpdateResponse::Skip;
-  for (std::size_t i = 0; i < result.rows.size() && response != UpdateResponse::Abort; ++i) {
+  std::deque<std::size_t> rows(result.rows.size());
+  std::iota(rows.begin(), rows.end(), 0);
+  std::size_t in_vain = 0;  // rows that found their key taken since the last one was written
+  while (!rows.empty() && response != UpdateResponse::Abort) {
+    const std::size_t i = rows.front();
+    rows.pop_front();
     try {
       Apply(target, result.rows[i], response);
+      in_vain = 0;
     } catch (const std::exception& failure) {
       if (response == UpdateResponse::Restart) throw;
+      result.rows[i] = delta.rows[i];
+      // The key may be that of a row further down, which gives it up.
+      if (IsKeyTaken(failure) && response != UpdateResponse::Abort && ++in_vain <= rows.size()) {
+        rows.push_back(i);
+        continue;
+      }
       LogMsgFmt("TZRDataSetProvider.ApplyUpdates - ProviderName %s, Exception %s", definition_.name,
                 failure.what());
-      result.rows[i] = delta.rows[i];
       result.refusals.push_back({i, failure.what(), IsKeyTaken(failure)});
     }
     if (max_errors >= 0 && std::ssize(result.refusals) > max_errors) {

@@ -194,6 +194,21 @@ TEST_P(ProvidersTest, RefusedRowsStayChangedAndTooManyOfThemUndoTheRest) {
   }
 }
 
+TEST_P(ProvidersTest, RowsTakeTheKeysThatOthersGiveUpInTheSameCall) {
+  AddPalette(4);
+  TZRClientDataSet& rows = module.Palettes;
+  ASSERT_TRUE(rows.Open());
+  for (const int gray_value : {1, 2, 3}) {
+    rows.Set("GRAYVALUE", gray_value);
+    rows.Next();
+  }
+  rows.Delete();
+  EXPECT_EQ(rows.ApplyUpdates(/*max_errors=*/0), 0);
+  EXPECT_EQ(Ask("SELECT LIST(GRAYVALUE || ':' || RED) FROM"
+                " (SELECT * FROM COLORPALETTE ORDER BY GRAYVALUE)"),
+            "1:0,2:1,3:2");
+}
+
 TEST_P(ProvidersTest, UsersAreToldWhyARowIsNotWritten) {
   AddPalette(2);
   TZRClientDataSet& rows = module.Palettes;
