@@ -270,6 +270,30 @@ TEST_F(RegistrationTest, AllergiesThatAUserLeavesAloneAreAsAColleagueHasLeftThem
   EXPECT_EQ(mine.PatientAllergyList[1].AllergyName, "Eggs");
 }
 
+// Lists of allergies have an entry for all others, which a note explains.
+TEST_F(RegistrationTest, AllergiesOfOneNameStayApart) {
+  AddPatient("P1", {{"INTERNALPATIENTID", 7}});
+  Patient mine = desk_.GetPatientRegistration(7);
+  for (const char* note : {"Plaster", "Bees", "Wasps"}) {
+    TPatientAllergyInfo& allergy = mine.PatientAllergyList.Add();
+    allergy.AllergyName = "Other";
+    allergy.AllergyNote = note;
+  }
+  ASSERT_EQ(Save(admin_, mine).ErrorMessage, "");
+  const ServiceConnection clerk = LogIn("CLERK");
+  Patient theirs = CoPatientRegistrationInfoService(clerk).GetPatientRegistration(7);
+  theirs.PatientAllergyList[1].AllergyNote = "Bees and hornets";
+  theirs.PatientAllergyList[2].Severity = "Severe";
+  theirs.PatientAllergyList.Add().AllergyName = "Other";
+  theirs.PatientAllergyList[3].AllergyNote = "Latex";
+  ASSERT_EQ(Save(clerk, theirs).ErrorMessage, "");
+  desk_.UpdateFinancialType("P1", 1);  // beside the form, which may be saved since
+  mine.PatientAllergyList.Add().AllergyName = "Eggs";
+  ASSERT_EQ(Save(admin_, mine).ErrorMessage, "");
+  EXPECT_THAT(Each(mine.PatientAllergyList, &TPatientAllergyInfo::AllergyNote),
+              testing::ElementsAre("Plaster", "Bees and hornets", "Wasps", "", "Latex"));
+}
+
 TEST_F(RegistrationTest, AnOlderFormDoesNotPutInsurancesBackIntoTheirFormerOrder) {
   AddPatient("P1", {{"INTERNALPATIENTID", 7}});
   Insert("INSURANCECOMPANY", {{"COMPANYID", 9}, {"COMPANYNAME", "Rock"}});
