@@ -1371,7 +1371,7 @@ BEGIN
 END^
 
 -- The patient's type is that of the day when an insurance was last saved, or what a user has chosen since. A study
--- has that of its day's insurer where this one doesn't pay today, or the patient's doesn't pay on that day.
+-- has that of its day's first payer where this isn't the one of today, or the patient's doesn't pay on that day.
 CREATE OR ALTER FUNCTION FINANCIAL_TYPE_ON (PATIENT INTEGER, DAY_OF_STUDY TIMESTAMP)
 RETURNS INTEGER
 AS
@@ -1382,7 +1382,9 @@ BEGIN
   IF (DAY_OF_STUDY IS NULL) THEN RETURN PRESENT;
   PAID = PAYER_TYPE_ON(PATIENT, DAY_OF_STUDY);
   IF (NOT IS_INSURED(PATIENT, PRESENT, DAY_OF_STUDY) OR
-      (IS_INSURED(PATIENT, PAID, DAY_OF_STUDY) AND NOT IS_INSURED(PATIENT, PAID, CURRENT_TIMESTAMP))) THEN RETURN PAID;
+      (IS_INSURED(PATIENT, PAID, DAY_OF_STUDY) AND
+       (PAID <> PAYER_TYPE_ON(PATIENT, CURRENT_TIMESTAMP) OR
+        NOT IS_INSURED(PATIENT, PAID, CURRENT_TIMESTAMP)))) THEN RETURN PAID;
   RETURN PRESENT;
 END^
 

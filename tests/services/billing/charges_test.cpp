@@ -358,6 +358,23 @@ TEST_F(ChargesTest, TheInsurerOfTheDayCountsOnceAPatientHasChangedIt) {
   EXPECT_THAT(Charge().ErrorMessage, HasSubstr("Default")) << "nobody has closed the former one";
   EXPECT_EQ(listed().InsurancePayers, "Roll, Rock");
 
+  // As with a pension: what came second pays first from then on, and the former one goes on.
+  Execute("UPDATE PATIENTMODULE SET FINANCIALTYPEID = 6");
+  for (const int company : {8, 9}) {
+    TInsuredCoverageInfo second = company == 8 ? former : present;
+    second.InsuranceCompanyID = company;
+    second.CoverageLevelID = 2;
+    ASSERT_EQ(coverages_.AddInsuredCoverage(7, second, "", "", out).ErrorMessage, "");
+  }
+  Execute(
+      "UPDATE INSURANCECOVERAGE SET EFFECTIVEENDDATE ="
+      " IIF(EFFECTIVESTARTDATE < '2025-01-01', TIMESTAMP '2024-12-31', NULL)");
+  Execute("UPDATE PATIENTSTUDY SET STUDYDATETIME = '2024-12-31 18:00'");
+  EXPECT_EQ(listed().FinancialType, "PRIVATE");
+  Execute("DELETE FROM INSURANCECOVERAGE WHERE COVERAGELEVELID = 2");
+  Execute("UPDATE INSURANCECOVERAGE SET EFFECTIVEENDDATE = NULL");
+  Execute("UPDATE PATIENTSTUDY SET STUDYDATETIME = NULL");
+
   // An exam without images is made on the day of its appointment.
   Execute("INSERT INTO APPOINTMENTS (INTERNALSTUDYID, STARTTIME) VALUES (1, '2024-12-31 09:00')");
   TReportInfo letter;
