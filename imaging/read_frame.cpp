@@ -228,9 +228,11 @@ ImageFrame DescribeImageFrame(const TZRDicomImage& image, int number) {
     if (!frame.Padding) frame.StoredRange = attribute.StatedPixelRange();  // may count it in
   }
   // Each slice of a PET series has the scale of its own highest value, but one window serves all.
+  // Some programs that turn activity into uptake leave the window as it was.
   if (IsPET(image)) {
-    constexpr double kMostActivity = 1e9;  // Bq/ml
-    frame.PossibleValues = {PossibleValues(frame).Min, kMostActivity};
+    constexpr double kMostActivity = 1e9, kMostUptake = 1e3;  // Bq/ml, g/ml
+    frame.PossibleValues = {PossibleValues(frame).Min,
+                            attribute.Units() == "GML" ? kMostUptake : kMostActivity};
   }
   frame.SuggestsSigmoid = SuggestsSigmoid(image);
   frame.Overlays = GraphicsOverlays(image.DicomInfo(), number);

@@ -1091,6 +1091,13 @@ TEST_F(PictureTest, TellsTheWindowOfPETInTheUptakeThatIsSeen) {
   EXPECT_EQ(told(), "1.65 0.00 ");
 }
 
+TEST_F(PictureTest, ShowsUptakeWhoseWindowIsStillThatOfTheActivity) {
+  const auto pet = ReadImage(
+      {.sop_class = "1.2.840.10008.5.1.4.1.1.128", .slope = 0.01, .windows = {{5000, 10000}}});
+  pet->ImageAttribute.SetTagStr({0x0054, 0x1001}, "GML");
+  EXPECT_GT(TZRPicture(&owner_, pet, 0).Draw({640, 320}).Pixel(600, 310) & 0xFF, 200);
+}
+
 TEST_F(PictureTest, OnlyAPartIsProcessed) {
   const auto gray = [&](int x) { return picture_.Draw(kScreen).Pixel(x, 160) & 0xFF; };
   const std::uint32_t before = gray(100);
