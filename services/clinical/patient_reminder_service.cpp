@@ -338,16 +338,23 @@ class TPatientReminderService : public TZRSecureRemoteADODataModule,
     return days > 0 && days % stored.FrequencyInDays == 0;
   }
 
+  // Whether the form only moves the start of a reminder that nobody has sent yet, and that is due
+  // then. With a start in the past it would be due at once.
+  static bool GoesWithStart(const TPatientReminder& stored, const TPatientReminder& form) {
+    return stored.LastSentDate <= 0 && stored.NextReminderDate == stored.StartDate &&
+           form.NextReminderDate == stored.NextReminderDate &&
+           DayNumber(form.StartDate) >= DayNumber(Now());
+  }
+
   // What a colleague has changed while the form was open stays. So does a reminder that was sent,
-  // or the patient would get it twice. One that was never sent isn't due before it starts, also
-  // when the form has no next date, or still the former start after a user has put that off.
+  // or the patient would get it twice. One that was never sent is due first when it starts: without
+  // a next date it would be due at once, and still be so once it was sent.
   TPatientReminderInfoList KeepOthersChanges(const TPatientReminderInfoList& forms) {
     TPatientReminderInfoList kept;
     kept.MakePresent();
     for (const TPatientReminder& form : forms) {
       TPatientReminder& reminder = kept.Add(form);
-      if (reminder.LastSentDate <= 0 &&
-          DayNumber(reminder.NextReminderDate) < DayNumber(reminder.StartDate)) {
+      if (reminder.NextReminderDate <= 0 && reminder.LastSentDate <= 0) {
         reminder.NextReminderDate = reminder.StartDate;
       }
       const auto stored =
@@ -358,6 +365,7 @@ class TPatientReminderService : public TZRSecureRemoteADODataModule,
       const bool is_news = stored->LastSentDate > form.LastSentDate;
       if (is_news) reminder.LastSentDate = stored->LastSentDate;
       if (is_news || IsDone(form, *stored)) reminder.NextReminderDate = stored->NextReminderDate;
+      if (GoesWithStart(*stored, reminder)) reminder.NextReminderDate = reminder.StartDate;
     }
     return kept;
   }

@@ -220,12 +220,14 @@ TEST_F(PatientReminderTest, TheFirstTimeGoesByTheStart) {
   }
 
   Execute("UPDATE PATIENTREMINDERS SET LASTSENTDATE = NULL, NEXTREMINDERDATE = STARTDATE");
-  TPatientReminderInfoList put_off = service.GetPatientReminderList(7), saved;
-  put_off[0].StartDate += 30;
-  IntArray keys;
-  ASSERT_EQ(service.PostPatientReminderList(7, put_off, {}, "", saved, keys).ErrorMessage, "");
-  const TPatientReminder later = service.GetPatientReminderList(7)[0];
-  EXPECT_EQ(later.NextReminderDate, later.StartDate);
+  const struct { int start, next; } moves[] = {{30, 30}, {10, 10}, {-400, 10}};
+  for (const auto& [start, next] : moves) {
+    TPatientReminderInfoList form = service.GetPatientReminderList(7), saved;
+    form[0].StartDate = today + start;
+    IntArray keys;
+    ASSERT_EQ(service.PostPatientReminderList(7, form, {}, "", saved, keys).ErrorMessage, "");
+    EXPECT_EQ(service.GetPatientReminderList(7)[0].NextReminderDate, today + next);
+  }
 }
 
 // Whoever moves its date still sees the reminder as it was before a colleague stopped it.
