@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "data/access/or_null.h"
+#include "foundation/text.h"
 #include "platform/rpc/exceptions.h"
 #include "services/base/batch_save.h"
 #include "services/messages/message_store.h"
@@ -41,8 +42,9 @@ std::optional<int> PlaceOf(DbClient& db, int id) {
   return Value<int>(db, {"SELECT PARENTFOLDERID FROM MESSAGEFOLDER WHERE MESSAGEFOLDERID = ?", id});
 }
 
-// Front ends show folders below the one that they lie in, and wouldn't get to this one.
-void CheckPlace(DbClient& db, const TMessageFolderInfo& folder) {
+// All users see it. Front ends show folders below the one that they lie in.
+void CheckIsFound(DbClient& db, const TMessageFolderInfo& folder) {
+  if (Trim(folder.FolderName).empty()) throw ERecordRefused("A folder needs a name");
   if (folder.ParentFolderID > 0 && !KeepMessageFolder(db, folder.ParentFolderID)) {
     throw ERecordRefused("The folder that " + folder.FolderName + " lies in has been deleted.");
   }
@@ -95,7 +97,7 @@ TDBPostResultInfo SaveMessageFolders(DbClient& db, TMessageFolderInfoList folder
     const std::size_t refused_before = refused.size();
     const TDBPostResultInfo step =
         BatchSave(db, kFolders, now, {}, saved, refused, sent_keys,
-                  {.details = [&](TMessageFolderInfo& each) { CheckPlace(db, each); }});
+                  {.details = [&](TMessageFolderInfo& each) { CheckIsFound(db, each); }});
     if (step.Status != TDBResultStatus::dbrsSuccess) result = step;
     if (step.Status != TDBResultStatus::dbrsSuccess && refused.size() == refused_before) break;
     folders = std::move(later);

@@ -782,6 +782,7 @@ TEST_F(ConversationTest, FoldersLieWhereUsersFindThem) {
   // To callers that mean nothing by -1, the second isn't in the first.
   EXPECT_EQ(post({{-1, "A", -1}, {-2, "B", -1}}), std::pair(2, 0));
   EXPECT_EQ(find("B").ParentFolderID, 0);
+  EXPECT_EQ(post({{-1, " ", 0}}), std::pair(0, 1)) << "all would see a folder without a name";
 
   const int a = find("A").MessageFolderID, b = find("B").MessageFolderID;
   EXPECT_EQ(post({{a, "A", b}}), std::pair(1, 0));
