@@ -1,7 +1,5 @@
 #include "host/index_statistics.h"
 
-#include <chrono>
-
 #include "database/connection/db_statement.h"
 #include "database/connection/pools.h"
 #include "foundation/log.h"
@@ -15,20 +13,9 @@ namespace {
 // copies for hours: the measuring would never be complete, and begin anew every few seconds.
 constexpr const char* kTurns = "STATIONTURN";
 
-// Each time, all connections are opened anew. Where the tables are in use all the time, that must
-// not go on for the whole day, or it would keep them so.
-void KeepStatisticsUpToDate() {
-  using Clock = std::chrono::steady_clock;
-  static Clock::time_point next;
-  const auto start = Clock::now();
-  if (start < next || !IndexStatisticsAreOutdated()) return;
-  UpdateIndexStatistics();
-  if (IndexStatisticsAreOutdated()) next = Clock::now() + 10 * (Clock::now() - start);
-}
-
 const StationTask index_statistics{"Index statistics", &TConfigSystem::WorklistTaskRefreshInterval,
                                    [](const ServiceConnection&) {
-                                     KeepStatisticsUpToDate();
+                                     if (IndexStatisticsAreOutdated()) UpdateIndexStatistics();
                                      return true;
                                    }};
 
