@@ -260,6 +260,16 @@ BEGIN
                              COALESCE(TEXT_SETTING('TolVane ID Prefix'), 'TLV') || INTERNALVISITID);
 END^
 
+-- Whether the station made the number for a visit that was joined with another one since.
+CREATE OR ALTER FUNCTION IS_OF_GONE_VISIT (VISITNUMBER VARCHAR(64))
+RETURNS BOOLEAN
+AS
+BEGIN
+  IF (VISITNUMBER NOT SIMILAR TO '[1-9][0-9]{0,8}') THEN RETURN FALSE;
+  RETURN CAST(VISITNUMBER AS INTEGER) <= GEN_ID(G_VISITID, 0) AND
+         NOT EXISTS(SELECT 1 FROM PATIENTVISIT WHERE INTERNALVISITID = CAST(:VISITNUMBER AS INTEGER));
+END^
+
 -- A visit moves to another day with its only study there. If it has others, the study gets one of its own
 -- for that day, so that each has what is measured then. Studies that come to one day share a visit. One that
 -- has a number of its own, such as an admission, stays. Before there are images, this is no correction: what

@@ -58,14 +58,20 @@ class VisitStep : public ImportStep {
 
  private:
   // Devices repeat the number that the station made for the planned day. If the exam has moved to
-  // the visit of another day since, they mean that one.
+  // the visit of another day since, which may have taken in the planned one, they mean that one.
   std::string PresentNumber(const std::string& told) const {
     if (told.empty() || !found_.study || found_.study->IsNull("INTERNALVISITID")) return told;
     const auto named = Find("VISITNUMBER = :VALUE", told);
-    if (!named || HasOwnNumber(*named)) return told;
+    if (named ? HasOwnNumber(*named) : !IsOfGoneVisit(told)) return told;
     const auto present =
         Find("INTERNALVISITID = :VALUE", found_.study->AsInteger("INTERNALVISITID"));
     return present ? present->AsString("VISITNUMBER") : told;
+  }
+
+  bool IsOfGoneVisit(const std::string& number) const {
+    DbStatement gone(connection_, "SELECT 1 FROM RDB$DATABASE WHERE IS_OF_GONE_VISIT(:NUMBER)");
+    gone.Open({{"NUMBER", number}});
+    return gone.Fetch();
   }
 
   std::optional<DbRow> FindVisit(const std::string& number, const std::optional<TDateTime>& time,

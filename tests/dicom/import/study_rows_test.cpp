@@ -818,10 +818,11 @@ TEST_F(ImportStudyRowsTest, AnExamStaysInTheVisitOfItsDayWhenMoreOfItsImagesCome
     DbStatement(connection_, sql).Execute();
   }
   const std::string planned = Rows("SELECT VISITNUMBER FROM PATIENTVISIT");
-  for (const int number : {1, 2, 3}) {
+  const std::string joined = Rows("SELECT NEXT VALUE FOR G_VISITID FROM RDB$DATABASE");
+  for (const int number : {1, 2, 3, 4}) {
     const auto image = MakeNewerObject(number);
-    image->VisitAttribute.AdmissionID = planned;
-    if (number == 3) {
+    image->VisitAttribute.AdmissionID = number < 4 ? planned : joined;
+    if (number >= 3) {
       image->VisitAttribute.AdmittingDate = "20200205";
       image->PatientAttribute.PatientsWeight = 72;
     }
