@@ -3,7 +3,9 @@
 #include <string>
 #include <utility>
 
+#include "contract/tessarondelrodltypes.h"
 #include "foundation/text.h"
+#include "services/base/rows.h"
 
 namespace station {
 
@@ -71,6 +73,14 @@ Sql SearchCapitals(const Sql& column, std::string_view text, Match match) {
   const std::string capitals = ZRUpperCase(text);
   if (capitals != text) any.AddOptionalCriteria(SearchText(column, capitals, match));
   return any.SQLSubCriteria();
+}
+
+Sql HadNumber(DbClient& db, const Sql& patient_column, std::string_view number) {
+  const auto patients = Column<IntArray>(
+      db, {"SELECT FIRST 100 H.INTERNALPATIENTID FROM PATIENTIDHISTORY H WHERE H.PATIENTID = ?"
+           " AND COALESCE(H.HASNEWOWNER, H.ISBORROWED) IS NULL",
+           ZRUpperCase(TrimAndTruncate(number, kLongestSearched))});
+  return patients.empty() ? Sql() : Sql("%s IN %s", patient_column, InList(patients));
 }
 
 Sql SearchName(const Sql& column, std::string_view text, Accents accents, Match match) {

@@ -3,6 +3,7 @@
 #include <string_view>
 
 #include "data/access/sql.h"
+#include "database/connection/db_statement.h"
 
 namespace station {
 
@@ -14,6 +15,10 @@ Sql SearchText(const Sql& column, std::string_view text, Match match = Match::Be
 // The same for values that most sources store in capitals, such as patient IDs: searches for the
 // text as typed and in capitals.
 Sql SearchCapitals(const Sql& column, std::string_view text, Match match = Match::Beginning);
+
+// Searches for patients by the number of a registration that was merged into theirs: it still
+// stands on cards and letters. Adds no condition where nobody had it.
+Sql HadNumber(DbClient& db, const Sql& patient_column, std::string_view number);
 
 enum class Accents { Count, Ignored };
 

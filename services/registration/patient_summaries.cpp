@@ -4,7 +4,6 @@
 
 #include <algorithm>
 
-#include "data/access/long_list.h"
 #include "data/dicomtypes/person_name.h"
 #include "data/patients/patient_identity.h"
 #include "foundation/config/config_main.h"
@@ -105,16 +104,6 @@ Sql PhoneDigits(SqlName column, const std::string& text) {
       column, digits};
 }
 
-// People bring cards and letters with the number of a registration that was merged into another
-// one.
-Sql FormerNumberCondition(DbClient& db, const std::string& text) {
-  const auto patients = Column<IntArray>(
-      db, {"SELECT FIRST 100 H.INTERNALPATIENTID FROM PATIENTIDHISTORY H WHERE H.PATIENTID = ?"
-           " AND COALESCE(H.HASNEWOWNER, H.ISBORROWED) IS NULL",
-           ZRUpperCase(text)});
-  return patients.empty() ? Sql() : IsIn("P.INTERNALPATIENTID", patients);
-}
-
 }  // namespace
 
 TPatientSummaryInfoList ReadPatientSummaries(DbClient& db, const Sql& rest) {
@@ -139,7 +128,8 @@ TPatientSummaryInfoList SearchPatients(DbClient& db, const PatientSearch& wanted
   if (has_digit) {
     searches.push_back(
         {pmcPatientID, {"P.PATIENTID STARTING WITH ?", ZRUpperCase(text)}, {"P.PATIENTID"}});
-    if (may_be_number) searches.push_back({pmcPatientID, FormerNumberCondition(db, text)});
+    if (may_be_number)
+      searches.push_back({pmcPatientID, HadNumber(db, {"P.INTERNALPATIENTID"}, text)});
   }
   if (!has_letter) searches.push_back({pmcBirthDate, BirthDateCondition(text, wanted.locale)});
   if (may_be_number && has_digit) {

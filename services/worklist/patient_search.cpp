@@ -20,9 +20,11 @@ constexpr SqlName kPatientSql = R"(
          (SELECT ALLERGIES FROM GET_PATIENTALLERGIES(P.INTERNALPATIENTID)) AS ALLERGIES
     FROM PATIENTMODULE P)";
 
-void AddCriteria(TSQLSelect& search, const TPatientQueryInfo& wanted, Accents accents) {
+void AddCriteria(DbClient& db, TSQLSelect& search, const TPatientQueryInfo& wanted,
+                 Accents accents) {
   TSQLSubCriteria numbers;
   numbers.AddOptionalCriteria(SearchCapitals({"P.PATIENTID"}, wanted.PatientID));
+  numbers.AddOptionalCriteria(HadNumber(db, {"P.INTERNALPATIENTID"}, wanted.PatientID));
   for (const std::string& number : WaysToWriteSSN(wanted.PatientID)) {
     numbers.AddOptionalCriteria(SearchText({"P.SSN"}, number));
   }
@@ -57,7 +59,7 @@ TPatientSearchResponse FindPatients(DbClient& db, const TPatientSearchRequest& r
     search.AddCriteria(FindablePatients(*user));
     search.AddCriteria(AmongFewFindablePatients(db, *user));
   }
-  AddCriteria(search, *request.PatientQueryInfo,
+  AddCriteria(db, search, *request.PatientQueryInfo,
               request.SupportAccentInsensitiveSearch ? Accents::Ignored : Accents::Count);
   search.AddOrder({"P.INTERNALPATIENTID"});
   search.AddRowsLimit(std::max(0, request.NumberOfRecords));

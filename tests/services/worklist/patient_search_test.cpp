@@ -188,12 +188,16 @@ TEST_F(PatientSearchTest, APatientOfTwoIssuersStaysWithBothWhenTheRegistrationsA
 
   const ServiceConnection smith = LogIn("smith");
   TPatientSearchRequest request;
+  TStudySearchRequest studies = Request();
   request.NumberOfRecords = 50;
-  EXPECT_EQ(CoPatientAndStudyQueryService(smith)
-                .GetPatientsMatchingCriteria(request)
-                .PatientSourceInfoList.size(),
-            1u);
-  EXPECT_THAT(Search(Request(), smith), UnorderedElementsAre(1, 2));
+  for (const char* const number : {"", "s9"}) {  // the former one stands on cards and letters
+    request.PatientQueryInfo->PatientID = studies.StudyQueryInfo->PatientID = number;
+    EXPECT_EQ(CoPatientAndStudyQueryService(smith)
+                  .GetPatientsMatchingCriteria(request)
+                  .PatientSourceInfoList.size(),
+              1u);
+    EXPECT_THAT(Search(studies, smith), UnorderedElementsAre(1, 2));
+  }
 }
 
 // As patients come in an emergency, or to the front desk for the first time.
