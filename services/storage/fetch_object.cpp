@@ -136,12 +136,13 @@ bool IsOnRemoteVolume(DbClient& db, const std::string& sop_uid) {
 
 namespace {
 
-// A new file, so that nothing that lies in the folder is lost.
+// A new name, so that nothing that lies in the folder is lost.
 std::string NewFileIn(const std::string& folder) {
   std::string path = (std::filesystem::path(folder) / "DCMXXXXXX").string();
   const int file = mkstemp(path.data());
   if (file < 0) throw ENoFileSystemFreeSpace("Out of disk space. Please free up space.");
   close(file);
+  std::filesystem::remove(path);  // it is for this user alone, and what replaces it would be, too
   return path;
 }
 

@@ -534,6 +534,9 @@ TEST_F(ObjectStorageTest, ObjectsAreCopiedForAMedium) {
   EXPECT_THAT(failed, IsEmpty());
   for (const auto& entry : std::filesystem::directory_iterator(folder_.Path())) {
     if (entry.is_directory()) continue;
+    EXPECT_NE(entry.status().permissions() & std::filesystem::perms::group_read,
+              std::filesystem::perms::none)
+        << "others burn it";
     const auto copy = ReadDicomObject(entry.path().string());
     EXPECT_EQ(copy->TransferSyntax(), QUENNIC_SYNTAX_EXPLICIT);
     EXPECT_EQ(copy->PatientAttribute.PatientsName(), "SMITH^JANE");
