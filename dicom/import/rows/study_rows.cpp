@@ -456,9 +456,11 @@ void StudyStep::ProcessArrival() {
   const auto& settings = Configuration().System();
   const int latest = found_.series ? settings.ReadyForScanStatusValue.GetValue()
                                    : settings.StudyCompleteStatus.GetValue();
+  // What is found on a volume came before. A header that comes ahead of its file names none.
+  const bool is_arriving =
+      arrival_.options.save_file || object_.SeriesObjectAttribute.VolumeID.empty();
   if (row_.IsStored() && row_.IsNull("IMAGESSINCE") && row_.AsInteger("STATUSORDER") <= latest &&
-      arrival_.options.save_file && (ShowsExam() || IsMeasurement()) &&
-      !HasImages(connection_, row_)) {
+      is_arriving && (ShowsExam() || IsMeasurement()) && !HasImages(connection_, row_)) {
     row_.Set("IMAGESSINCE", NowUTC());
   }
 }
