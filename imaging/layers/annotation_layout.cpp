@@ -5,6 +5,8 @@
 #include <cstdint>
 #include <utility>
 
+#include "platform/unicode.h"
+
 namespace station {
 namespace {
 
@@ -105,7 +107,14 @@ void TAnnotationCalc::AddToTDispSizes(std::string_view text, TZRAnnotationLocati
   const TextAlignment alignment = AlignmentAt(place);
   for (std::size_t i = 0; i < lines.size(); ++i, top += pitch) {
     if (lines[i].empty()) continue;
-    const int width = sizes[i].X;
+    int width = sizes[i].X;
+    const int most = room_.Width() - 2 * kMargin;
+    if (type == atPatient && width > most) {  // whose picture is it?
+      is_complete_ = false;
+      lines[i] = Shorten(lines[i], most / 2);
+      reversed[i].clear();
+      width = Measure(lines[i]).X;
+    }
     int left = room_.Left + kMargin;
     if (alignment == TextAlignment::Center) left = (room_.Left + room_.Right - width) / 2;
     if (alignment == TextAlignment::Right) left = room_.Right - kMargin - width;
@@ -121,6 +130,15 @@ void TAnnotationCalc::AddToTDispSizes(std::string_view text, TZRAnnotationLocati
     if (place == alRight) region_.Right = std::min(region_.Right, rect.Left);
     if (place == alBottom) region_.Bottom = std::min(region_.Bottom, rect.Top);
   }
+}
+
+std::string TAnnotationCalc::Shorten(std::string_view text, int width) const {
+  std::string cut;
+  std::size_t count = CharacterCount(text);
+  do {
+    cut = std::string(text.substr(0, CharactersToBytes(text, count))) + "…";
+  } while (Measure(cut).X > width && count-- > 0);
+  return cut;
 }
 
 bool TAnnotationCalc::DoesTextCollide(const TRect& rect) const {

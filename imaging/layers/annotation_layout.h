@@ -50,7 +50,8 @@ class VEXDRA_EXPORTED TAnnotationCalc {
   TAnnotationCalc(Canvas& canvas, const TextFont& font, TPoint picture);
 
   // Puts the lines of a text to a corner, or to the middle of an edge. Lines that the picture has
-  // no room for are left out. Front ends may know the place by another name.
+  // no room for are left out; those about the patient are cut, and leave the other half of the
+  // picture to others. Front ends may know the place by another name.
   void AddToTDispSizes(std::string_view text, TZRAnnotationLocation place, TZRAnnotationType type,
                        TZRAnnotationLocation name);
   // Adds a text that already has its place.
@@ -65,7 +66,7 @@ class VEXDRA_EXPORTED TAnnotationCalc {
   void SetRoom(const TRect& room);
 
   bool DoesTextCollide(const TRect& rect) const;
-  // Whether the picture had room for every line.
+  // Whether the picture had room for every line as a whole.
   bool IsComplete() const { return is_complete_; }
   // Whether no two texts meet, and they cover less than this share of the picture.
   bool Fits(int percent) const;
@@ -78,6 +79,8 @@ class VEXDRA_EXPORTED TAnnotationCalc {
   const std::vector<TDispSize>& Texts() const { return texts_; }
 
  private:
+  std::string Shorten(std::string_view text, int width) const;
+
   Canvas& canvas_;
   const TextFont font_;
   const TPoint picture_;

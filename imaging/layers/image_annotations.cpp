@@ -151,7 +151,7 @@ void AddImageAnnotations(const std::vector<TAnnotations>& levels, const WantedAn
     }
     return calc.Fits(wanted.MostCoverage);
   };
-  // A line that is too wide may be on all levels, as the patient's name: the others do without it.
+  // A line that is too wide may be on all levels, as the patient's name: then a part has to do.
   for (const bool is_any_missing : {false, true}) {
     for (const TAnnotations& level : levels) {
       if (add(level, /*with_plane=*/true) && (is_any_missing || calc.IsComplete())) return;

@@ -20,10 +20,12 @@
 namespace station {
 namespace {
 
+using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsSupersetOf;
 using testing::SizeIs;
+using testing::StartsWith;
 
 TEST(Annotations, WriteValuesAsTheirTemplateSays) {
   const struct {
@@ -203,6 +205,7 @@ TEST_F(AnnotationLayout, ANameThatIsTooWideHidesNoOtherText) {
   AddImageAnnotations({Template("%", 1, {name + "\r\nID", "", "date"}), Template("%", 2, {name})},
                       {}, image, plCenter, calc_);
   EXPECT_THAT(Shown(calc_), IsSupersetOf({"ID", "date"}));
+  EXPECT_THAT(Shown(calc_), Contains(StartsWith("WWW"))) << "nothing of the name";
 }
 
 // Also where users want to see nothing else.
