@@ -219,6 +219,15 @@ bool RunScript(DbClient& db, const std::string& script, bool is_series, TZRDicom
   return is_series ? PassAsImages(db, script, object, prepare) : prepare(object);
 }
 
+// Whether the script lets presentation states pass.
+bool PassesStates(const TZRDicomImage& image, const std::string& script) {
+  try {
+    return script.empty() || PrepareForSending(*TZRDicomPS::CreateFromImage(image), script);
+  } catch (const EStationError&) {
+    return false;
+  }
+}
+
 std::optional<Binary> Make(DbClient& db, const std::string& uid, const Original& stored,
                            const OutgoingOptions& options) {
   const bool is_series = stored.file.empty();
@@ -252,7 +261,8 @@ std::optional<Binary> Make(DbClient& db, const std::string& uid, const Original&
     numbers = (numbers().empty() ? "" : numbers() + '\\') + stored.made_number;
   }
   if (const auto image = std::dynamic_pointer_cast<TZRDicomImage>(object);
-      image && options.burn_states && !asks) {
+      image && options.burn_states && !asks &&
+      !(options.gets_states && PassesStates(*image, options.script))) {
     BurnStates(db, image);
     if (!options.merge_database) object->SetNewCreationDateTime();
   }

@@ -18,6 +18,9 @@ struct OutgoingOptions {
   bool merge_database = false;  // with what the database knows better by now than the file
   bool burn_states = false;     // with its presentation states and the labels of the spine in it
   std::string script = {};      // changed by the script of the station that gets it
+  // The station gets what was drawn as objects, too, unless its script skips them. Then nothing is
+  // burnt in: there it would be drawn twice, and a turned image would be turned once more.
+  bool gets_states = false;
   // Dated as its file is, not by the last change in the database. The other station then keeps its
   // own values of the patient and the study if they are newer.
   bool is_old = false;

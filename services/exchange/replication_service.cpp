@@ -368,7 +368,8 @@ class TReplicationService : public TZRSecureRemoteADODataModule, public IReplica
       ErrorMsg = "No station " + DestAETitle + " is set up at " + URL;
       return false;
     }
-    OutgoingOptions options{.merge_database = true, .burn_states = BurnPS, .script = CustomScript};
+    OutgoingOptions options{
+        .merge_database = true, .burn_states = BurnPS, .script = CustomScript, .gets_states = true};
     bool is_read = true;
     const auto make = [&]() -> std::optional<Binary> {
       std::optional<Binary> made;

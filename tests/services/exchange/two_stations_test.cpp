@@ -1,5 +1,6 @@
 // Two stations keep copies for each other, while they are killed and the link between them is cut.
 
+#include <map>
 #include <random>
 #include <thread>
 
@@ -10,6 +11,8 @@
 #include "contract/reportinfo.h"
 #include "contract/sign_report_service.h"
 #include "data/dicomtypes/dicom_dates.h"
+#include "dicom/factory.h"
+#include "dicom/pstate/presentation_state.h"
 #include "gmock/gmock.h"
 #include "tests/services/served_station.h"
 #include "tests/support/ct_image.h"
@@ -231,6 +234,41 @@ TEST_F(TwoStationsTest, TheLogOfCopiesLeavesOutWhatAScriptKeepsBack) {
   EXPECT_EQ(second_.Read(kObjects), "1.2.3.1 P1 DOE 1");
   EXPECT_EQ(first_.Read("SELECT PATIENTID, NUMOBJECTS FROM REPLICATEDLIST"), "P1 1");
   EXPECT_EQ(first_.Read("SELECT SOPINSTANCEUID FROM REPLICATIONOBJECTQUEUE"), "");
+}
+
+// Or it would be drawn twice there, and the image be turned once more.
+TEST_F(TwoStationsTest, OnlyWhatIsKeptBackIsBurntIntoImages) {
+  first_.Change(
+      "UPDATE SENDSERVICE SET BURNPS = 'Y', CUSTOMSCRIPT = 'var ID, Kind: string; begin"
+      " MyDicomObject.ReadTagString($0010, $0020, ID);"
+      " MyDicomObject.ReadTagString($0008, $0060, Kind);"
+      " if (ID = ''P2'') and (Kind = ''PR'') then MyDicomObject.SetSkipObject(True); end.'");
+  first_.Start();
+  std::map<std::string, PixelBuffer> sent;
+  for (const std::string patient : {"P1", "P2"}) {
+    const std::string study = "1.2.3." + patient.substr(1);
+    const CTImage ct{
+        .PatientID = patient, .StudyInstanceUID = study, .SeriesInstanceUID = study + ".1"};
+    const auto image = std::dynamic_pointer_cast<TZRDicomImage>(ct.Make());
+    const auto state = TZRDicomPS::CreateFromImage(*image);
+    state->PSAttribute.AttachImage(image, 0);
+    state->PSAttribute.SetRotationAngle(90);
+    Store(first_, *image);
+    Store(first_, *state);
+    sent[patient] = image->ReadPicture(0).Pixels;
+  }
+  first_.Stop(SIGTERM);
+  Exchange();
+  std::map<std::string, bool> is_burnt;
+  for (const auto& file : std::filesystem::recursive_directory_iterator(folder_ / "SECOND")) {
+    if (!file.is_regular_file()) continue;
+    const auto image = std::dynamic_pointer_cast<TZRDicomImage>(ReadDicomObject(file.path()));
+    if (!image) continue;
+    const std::string patient = image->PatientAttribute.PatientID();
+    is_burnt[patient] = image->ReadPicture(0).Pixels != sent[patient];
+  }
+  EXPECT_THAT(is_burnt,
+              testing::ElementsAre(testing::Pair("P1", false), testing::Pair("P2", true)));
 }
 
 // With a script, each copy that comes is a new version: two such stations would go on for ever.
