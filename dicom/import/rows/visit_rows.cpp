@@ -36,6 +36,9 @@ class VisitStep : public ImportStep {
 
     const bool has_another_number = row && row->AsString("VISITNUMBER") != number;
     const bool is_other = number != told || (has_another_number && HasOwnNumber(*row));
+    // Under a number that the station has made, devices tell the planned day.
+    const bool repeats_plan =
+        row && !has_another_number && !arrival_.options.process_all && !HasOwnNumber(*row);
     const Precedence precedence = row ? WhoWins(*row, is_other) : kObjectFirst;
     if (row) KeepEmptied(kVisitRow, row->AsInteger("INTERNALVISITID"));
     if (!row) {
@@ -45,7 +48,7 @@ class VisitStep : public ImportStep {
     // A visit is often planned before anybody knows its number.
     if (!is_other) row->AssignFieldValue("VISITNUMBER", number);
     ExchangeTime(*row, "VISITDATETIME", {}, attribute.AdmittingDate, attribute.AdmittingTime,
-                 precedence);
+                 repeats_plan && precedence.row_may_change ? kRowFirst : precedence);
     ExchangeAll(*row, attribute, kVisitColumns, precedence);
     ExchangeNumber(*row, "HEIGHT", object_.PatientAttribute.PatientsSize, precedence);
     ExchangeNumber(*row, "WEIGHT", object_.PatientAttribute.PatientsWeight, precedence);

@@ -799,9 +799,14 @@ TEST_F(ImportStudyRowsTest, AVisitIsOnTheDayOnWhichItsExamIsMade) {
   }
   Import(*scan);
   EXPECT_EQ(Rows(visit), "1");
+  const auto next = MakeNewerObject(2);
+  next->VisitAttribute.AdmissionID = Rows("SELECT VISITNUMBER FROM PATIENTVISIT");
+  next->VisitAttribute.AdmittingDate = "20200205";
+  Import(*next);
+  EXPECT_EQ(Rows(visit), "1") << "the device repeats what was planned";
 
   DbStatement(connection_, "UPDATE PATIENTVISIT SET VISITDATETIME = '2020-03-05'").Execute();
-  Import(*MakeNewerObject(2));
+  Import(*MakeNewerObject(3));
   EXPECT_EQ(Rows(visit), "3") << "a user has corrected it";
 }
 
