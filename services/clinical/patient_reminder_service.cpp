@@ -338,34 +338,38 @@ class TPatientReminderService : public TZRSecureRemoteADODataModule,
     return days > 0 && days % stored.FrequencyInDays == 0;
   }
 
-  // Whether the form only moves the start of a reminder that nobody has sent yet, and that is due
-  // then. With a start in the past it would be due at once.
+  // Whether the form moves the start of a reminder that nobody has sent yet, and leaves its next
+  // date alone. It is due first at its new start then, unless that has passed, or the form that
+  // entered it had named the second date.
   static bool GoesWithStart(const TPatientReminder& stored, const TPatientReminder& form) {
-    return stored.LastSentDate <= 0 && stored.NextReminderDate == stored.StartDate &&
-           form.NextReminderDate == stored.NextReminderDate &&
-           DayNumber(form.StartDate) >= DayNumber(Now());
+    const int start = DayNumber(form.StartDate), former = DayNumber(stored.StartDate);
+    return stored.LastSentDate <= 0 && form.NextReminderDate == stored.NextReminderDate &&
+           start != former && start >= DayNumber(Now()) &&
+           DayNumber(stored.NextReminderDate) <= std::max(start, former);
   }
 
   // What a colleague has changed while the form was open stays. So does a reminder that was sent,
-  // or the patient would get it twice. One that was never sent is due first when it starts: without
-  // a next date it would be due at once, and still be so once it was sent.
+  // or the patient would get it twice. A form without a next date leaves that to the station: it
+  // stays, or is the start at first. Without one, the reminder would be due at once, and still be
+  // so once it was sent.
   TPatientReminderInfoList KeepOthersChanges(const TPatientReminderInfoList& forms) {
     TPatientReminderInfoList kept;
     kept.MakePresent();
     for (const TPatientReminder& form : forms) {
       TPatientReminder& reminder = kept.Add(form);
-      if (reminder.NextReminderDate <= 0 && reminder.LastSentDate <= 0) {
-        reminder.NextReminderDate = reminder.StartDate;
-      }
       const auto stored =
           ReadOne(*this, kReminders,
                   {"WHERE T.INTERNALPATIENTREMINDERID = ?", form.InternalPatientReminderID});
-      if (!stored) continue;
-      reminder_forms.Update(SessionGUID(), reminder, *stored);
-      const bool is_news = stored->LastSentDate > form.LastSentDate;
-      if (is_news) reminder.LastSentDate = stored->LastSentDate;
-      if (is_news || IsDone(form, *stored)) reminder.NextReminderDate = stored->NextReminderDate;
-      if (GoesWithStart(*stored, reminder)) reminder.NextReminderDate = reminder.StartDate;
+      if (stored) {
+        reminder_forms.Update(SessionGUID(), reminder, *stored);
+        const bool is_news = stored->LastSentDate > form.LastSentDate;
+        if (is_news) reminder.LastSentDate = stored->LastSentDate;
+        if (is_news || IsDone(form, *stored) || reminder.NextReminderDate <= 0) {
+          reminder.NextReminderDate = stored->NextReminderDate;
+        }
+        if (GoesWithStart(*stored, reminder)) reminder.NextReminderDate = reminder.StartDate;
+      }
+      if (reminder.NextReminderDate <= 0) reminder.NextReminderDate = reminder.StartDate;
     }
     return kept;
   }

@@ -219,12 +219,19 @@ TEST_F(PatientReminderTest, TheFirstTimeGoesByTheStart) {
     EXPECT_EQ(service.GetSinglePatientReminder(id, text).NextReminderDate, today + after) << start;
   }
 
+  TPatientReminderInfoList without_next = service.GetPatientReminderList(7), stored;
+  const TDateTime next_date = without_next[0].NextReminderDate;
+  without_next[0].NextReminderDate = 0;
+  IntArray keys;
+  ASSERT_EQ(service.PostPatientReminderList(7, without_next, {}, "", stored, keys).ErrorMessage,
+            "");
+  EXPECT_EQ(service.GetPatientReminderList(7)[0].NextReminderDate, next_date);
+
   Execute("UPDATE PATIENTREMINDERS SET LASTSENTDATE = NULL, NEXTREMINDERDATE = STARTDATE");
-  const struct { int start, next; } moves[] = {{30, 30}, {10, 10}, {-400, 10}};
+  const struct { int start, next; } moves[] = {{30, 30}, {10, 10}, {-400, 10}, {20, 20}};
   for (const auto& [start, next] : moves) {
     TPatientReminderInfoList form = service.GetPatientReminderList(7), saved;
     form[0].StartDate = today + start;
-    IntArray keys;
     ASSERT_EQ(service.PostPatientReminderList(7, form, {}, "", saved, keys).ErrorMessage, "");
     EXPECT_EQ(service.GetPatientReminderList(7)[0].NextReminderDate, today + next);
   }
