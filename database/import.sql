@@ -162,12 +162,13 @@ BEGIN
     RETURNING INTERNALSTUDYID INTO EXAM;
     WHEN EXCEPTION IS_NOT_EMPTY DO EXAM = NULL;
   END
-  -- Nobody is to read an ordered exam of which no image was stored.
+  -- Nobody is to read an ordered exam of which no image was stored. It is received when one is.
   UPDATE PATIENTSTUDY S
      SET STATUSORDER = COALESCE((SELECT FIRST 1 T.STATUSORDER FROM STUDYSTATUSTRANSITIONS T
                                   WHERE T.INTERNALSTUDYID = S.INTERNALSTUDYID
                                     AND T.STATUSORDER <> S.STATUSORDER
-                                  ORDER BY T.GMTTIMESTAMP DESC), STATUSORDER)
+                                  ORDER BY T.GMTTIMESTAMP DESC), STATUSORDER),
+         IMAGESSINCE = NULL
    WHERE S.INTERNALSTUDYID = :EXAM AND WAS_ENTERED(S.INTERNALSTUDYID)
      AND S.STATUSORDER IN (SYSTEM_SETTING('Transmition InProgress study status', 115),
                            SYSTEM_SETTING('Study Complete Status', 120))

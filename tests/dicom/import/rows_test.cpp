@@ -387,7 +387,8 @@ TEST_F(ImportRowsTest, PlannedExamsAreMadeOnceTheirImagesAreStored) {
       .Execute({{"SOPINSTANCEUID", object->SeriesObjectAttribute.SOPInstanceUID()},
                 {"INTERNALSTUDYID", nullptr},
                 {"INTERNALPATIENTID", nullptr}});
-  EXPECT_EQ(Rows("SELECT DISTINCT STATUSORDER FROM PATIENTSTUDY"), "30") << "no room for its file";
+  EXPECT_EQ(Rows("SELECT DISTINCT STATUSORDER, IMAGESSINCE FROM PATIENTSTUDY"), "30 -")
+      << "no room for its file";
 
   const auto add_order = [](TZRDicomObject& object, const char* number) {
     TZRStudyAttribute(object.File(), object.DicomInfo().AppendItem({0x0040, 0x0275}))
