@@ -18,7 +18,8 @@ CREATE INDEX MERGEDROWS_ROW ON MERGEDROWS (ROWKEY);
 -- is a row with TABLENAME 'ALLERGYNAME'. It has no PATIENTID where the patient is INTERNALPATIENTID.
 -- So it is with medications and races, and with rows of other tables that say the same and became one.
 -- A value of PATIENTMODULE has ROWKEY 1 where INTERNALPATIENTID would have it anyway.
--- TABLENAME 'FORMERKEY': logs know the patient by ROWKEY, which went with a merge.
+-- TABLENAME 'FORMERKEY': logs know the patient by ROWKEY, which went with a merge. There is a row for each
+-- issuer who was responsible, as MERGEDISSUEROFPATIENTID.
 
 SET TERM ^ ;
 

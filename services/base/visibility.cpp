@@ -120,7 +120,8 @@ Sql PatientsOfVisibleIssuers(const TDetailedUser& user, SqlName issuer_column,
   return {
       "%s OR EXISTS(SELECT 1 FROM MERGEDROWS MERGED WHERE MERGED.INTERNALPATIENTID = %s"
       " AND MERGED.TABLENAME = 'FORMERKEY' AND %s)",
-      visible, patient_column, VisibleIssuers(user, "MERGED.ISSUEROFPATIENTID")};
+      visible, patient_column,
+      VisibleIssuers(user, "COALESCE(MERGED.MERGEDISSUEROFPATIENTID, MERGED.ISSUEROFPATIENTID)")};
 }
 
 Sql LoggedPatientsOfVisibleIssuers(const TDetailedUser& user, SqlName issuer_column,

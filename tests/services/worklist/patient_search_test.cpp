@@ -244,6 +244,15 @@ TEST_F(PatientSearchTest, PatientsWithoutAnIDBelongToThoseWhoLookAfterThem) {
   EXPECT_EQ(count_found("jones"), 1u);
   Execute("DELETE FROM FACILITIES WHERE FACILITYNAME = 'TOWN'");
   EXPECT_EQ(count_found("jones"), 1u) << "whose facility was closed";
+
+  TMergeOperationInfo merge;
+  merge.OldPatientID = newcomer.PatientID;
+  merge.OldIssuerOfPatientID = newcomer.IssuerOfPatientID;
+  merge.NewPatientID = "P1";
+  merge.NewIssuerOfPatientID = "CITY";
+  CoPatientMergeService(LogIn("admin")).Merge(merge, false);
+  EXPECT_EQ(count_found("jones"), 1u) << "the newcomer turns out to be known";
+  EXPECT_EQ(count_found("miller"), 0u);
 }
 
 // A user who orders an exam finds its patient, but reads no records of other users' patients.
