@@ -279,9 +279,19 @@ TEST_F(ImportStudyRowsTest, AnExamReturnsToItsDayWithoutTheImagesOfALaterOne) {
     EXPECT_EQ(Rows("SELECT STUDYDATETIME FROM PATIENTSTUDY"), "2020-02-07 10:15");
     if (is_corrected)
       DbStatement(connection_, "UPDATE PATIENTSTUDY SET ISCORRECTED = 'Y'").Execute();
+    for (const char* const sql : {"INSERT INTO PATIENTVISIT (INTERNALPATIENTID, VISITDATETIME)"
+                                  " SELECT INTERNALPATIENTID, STUDYDATETIME FROM PATIENTSTUDY",
+                                  "UPDATE PATIENTSTUDY SET INTERNALVISITID ="
+                                  " (SELECT MAX(INTERNALVISITID) FROM PATIENTVISIT)"}) {
+      DbStatement(connection_, sql).Execute();
+    }
     DbStatement(connection_, "EXECUTE PROCEDURE DELETESERIES('1.2.3.8', 'admin')").Execute();
     EXPECT_EQ(Rows("SELECT STUDYDATETIME FROM PATIENTSTUDY"),
               is_corrected ? "2020-02-07 10:15" : "2020-01-31 10:15");
+    EXPECT_EQ(Rows("SELECT COUNT(*) FROM PATIENTSTUDY S JOIN PATIENTVISIT V"
+                   " ON V.INTERNALVISITID = S.INTERNALVISITID"
+                   " AND V.VISITDATETIME = S.STUDYDATETIME"),
+              "1");
   }
 }
 
