@@ -338,13 +338,12 @@ class TPatientReminderService : public TZRSecureRemoteADODataModule,
     return days > 0 && days % stored.FrequencyInDays == 0;
   }
 
-  // Whether the form moves the start of a reminder that nobody has sent yet, and leaves its next
-  // date alone. It is due first at its new start then, unless that has passed, or the form that
-  // entered it had named the second date.
+  // Whether the form moves the start, and leaves the next date alone. The reminder is due at its
+  // new start then, unless that has passed, or the next date comes after both starts.
   static bool GoesWithStart(const TPatientReminder& stored, const TPatientReminder& form) {
     const int start = DayNumber(form.StartDate), former = DayNumber(stored.StartDate);
-    return stored.LastSentDate <= 0 && form.NextReminderDate == stored.NextReminderDate &&
-           start != former && start >= DayNumber(Now()) &&
+    return form.NextReminderDate == stored.NextReminderDate && start != former &&
+           start >= DayNumber(Now()) &&
            DayNumber(stored.NextReminderDate) <= std::max(start, former);
   }
 
@@ -367,7 +366,9 @@ class TPatientReminderService : public TZRSecureRemoteADODataModule,
         if (is_news || IsDone(form, *stored) || reminder.NextReminderDate <= 0) {
           reminder.NextReminderDate = stored->NextReminderDate;
         }
-        if (GoesWithStart(*stored, reminder)) reminder.NextReminderDate = reminder.StartDate;
+        if (!is_news && GoesWithStart(*stored, reminder)) {
+          reminder.NextReminderDate = reminder.StartDate;
+        }
       }
       if (reminder.NextReminderDate <= 0) reminder.NextReminderDate = reminder.StartDate;
     }

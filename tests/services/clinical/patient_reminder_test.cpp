@@ -235,6 +235,15 @@ TEST_F(PatientReminderTest, TheFirstTimeGoesByTheStart) {
     ASSERT_EQ(service.PostPatientReminderList(7, form, {}, "", saved, keys).ErrorMessage, "");
     EXPECT_EQ(service.GetPatientReminderList(7)[0].NextReminderDate, today + next);
   }
+
+  // One that was sent, and doesn't recur, is used again.
+  Execute("UPDATE PATIENTREMINDERS SET FREQUENCYINDAYS = 0, ISACTIVE = 'Y'");
+  TDateTime sent;
+  service.PostReminderSent(7, service.GetPatientReminderList(7)[0].InternalPatientReminderID, sent);
+  TPatientReminderInfoList again = service.GetPatientReminderList(7);
+  again[0].StartDate = today + 60;
+  ASSERT_EQ(service.PostPatientReminderList(7, again, {}, "", stored, keys).ErrorMessage, "");
+  EXPECT_EQ(service.GetPatientReminderList(7)[0].NextReminderDate, today + 60);
 }
 
 // Whoever moves its date still sees the reminder as it was before a colleague stopped it.
