@@ -15,14 +15,15 @@ class VisitStep : public ImportStep {
   VisitStep(const ImportStep& step, const DbRow& patient)
       : ImportStep(step), patient_(patient.AsInteger("INTERNALPATIENTID")) {}
 
-  // Nothing where neither the object nor its study tells of one.
+  // Nothing where neither the object nor its study tells of one. The visit of somebody to whom the
+  // study belonged before says nothing of its patient's.
   std::optional<DbRow> Write() {
     auto& attribute = object_.VisitAttribute;
     const std::string told = TrimAndTruncate(attribute.AdmissionID(), 64);  // as it is stored
     const std::string number = PresentNumber(told);
     const std::optional<TDateTime> time =
         arrival_.Time(attribute.AdmittingDate, attribute.AdmittingTime);
-    bool is_told = !number.empty() && time;
+    bool is_told = !number.empty() && time && !found_.names_former_patient;
     std::optional<DbRow> row = FindVisit(number, time, is_told);
     if (!is_told) return row;
     if (row && row->AsString("VISITNUMBER") != number && !HasOwnNumber(*row)) {
