@@ -198,6 +198,12 @@ TEST_F(PatientSearchTest, APatientOfTwoIssuersStaysWithBothWhenTheRegistrationsA
               1u);
     EXPECT_THAT(Search(studies, smith), UnorderedElementsAre(1, 2));
   }
+  // Front ends list a patient's exams that way. Somebody else's former number may be the same.
+  request.PatientQueryInfo->IssuerOfPatientID = studies.StudyQueryInfo->IssuerOfPatientID = "CITY";
+  EXPECT_TRUE(CoPatientAndStudyQueryService(smith)
+                  .GetPatientsMatchingCriteria(request)
+                  .PatientSourceInfoList.empty());
+  EXPECT_THAT(Search(studies, smith), IsEmpty());
 }
 
 // As patients come in an emergency, or to the front desk for the first time.
