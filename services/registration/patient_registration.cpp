@@ -223,9 +223,9 @@ void NoteSavedRegistration(const std::string& session_guid, TPatientRegistration
   // brought. It isn't meant to take them away.
   if (const RecordPointer shown = patient_forms.Find(session_guid, sent); shown.Get()) {
     const auto& known = static_cast<const TPatientRegistrationInfo&>(*shown.Get());
+    TPatientAllergyInfoList left = known.PatientAllergyList;
     std::erase_if(sent.PatientAllergyList.Elements(), [&](const RecordPointer& allergy) {
-      return !Find(known.PatientAllergyList,
-                   static_cast<const TPatientAllergyInfo&>(*allergy.Get()));
+      return !Take(left, static_cast<const TPatientAllergyInfo&>(*allergy.Get()));
     });
   }
   patient_forms.NoteAgain(session_guid, sent);

@@ -241,14 +241,19 @@ TEST_F(RegistrationTest, AChildsNewGuarantorHasNothingOfTheChild) {
 
 TEST_F(RegistrationTest, AnAllergyIsOnlyTakenAwayByAWindowThatShowsIt) {
   AddPatient("P1", {{"INTERNALPATIENTID", 7}});
-  Patient windows[] = {desk_.GetPatientRegistration(7), desk_.GetPatientRegistration(7)};
-  windows[0].PatientAllergyList.Add().AllergyName = "Nuts";
-  windows[1].ContactFax = "1";
-  for (Patient& form : windows) ASSERT_EQ(Save(admin_, form).ErrorMessage, "");
-  EXPECT_THAT(windows[1].PatientAllergyList, SizeIs(1));
-  windows[1].PatientAllergyList.clear();
-  ASSERT_EQ(Save(admin_, windows[1]).ErrorMessage, "");
-  EXPECT_THAT(windows[1].PatientAllergyList, SizeIs(0));
+  for (const std::size_t before : {0, 1}) {  // of the same name
+    Patient windows[] = {desk_.GetPatientRegistration(7), desk_.GetPatientRegistration(7)};
+    TPatientAllergyInfo& allergy = windows[0].PatientAllergyList.Add();
+    allergy.AllergyName = "Other";
+    allergy.AllergyNote = before ? "Nuts" : "Bees";
+    windows[1].ContactFax = before ? "2" : "1";
+    for (Patient& form : windows) ASSERT_EQ(Save(admin_, form).ErrorMessage, "");
+    EXPECT_THAT(windows[1].PatientAllergyList, SizeIs(before + 1));
+    if (before == 0) continue;
+    windows[1].PatientAllergyList.clear();
+    ASSERT_EQ(Save(admin_, windows[1]).ErrorMessage, "");
+    EXPECT_THAT(windows[1].PatientAllergyList, SizeIs(0));
+  }
 }
 
 TEST_F(RegistrationTest, AllergiesThatAUserLeavesAloneAreAsAColleagueHasLeftThem) {
