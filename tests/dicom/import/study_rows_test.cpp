@@ -820,6 +820,30 @@ TEST_F(ImportStudyRowsTest, AVisitIsOnTheDayOnWhichItsExamIsMade) {
   EXPECT_EQ(Rows(visit), "3") << "a user has corrected it";
 }
 
+TEST_F(ImportStudyRowsTest, ExamsThatOneScanMakesAreInTheVisitOfItsDay) {
+  Order("'2020-02-05 07:00'", "60");
+  for (const char* const sql :
+       {"INSERT INTO PATIENTVISIT (INTERNALPATIENTID, VISITDATETIME)"
+        " SELECT INTERNALPATIENTID, '2020-02-05 07:00' FROM PATIENTMODULE",
+        "INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, PATIENTID, ISSUEROFPATIENTID, ACCESSIONNUMBER,"
+        " STUDYDATETIME, UTCOFFSET, HL7UPDATED) SELECT '1.2.' || N, 'P1', 'CLINIC', 'A7' || N,"
+        " '2020-02-05 07:00', 60, 'Y' FROM (SELECT 8 N FROM RDB$DATABASE UNION ALL"
+        " SELECT 9 FROM RDB$DATABASE)",
+        "UPDATE PATIENTSTUDY SET INTERNALVISITID = (SELECT INTERNALVISITID FROM PATIENTVISIT)"}) {
+    DbStatement(connection_, sql).Execute();
+  }
+  const auto scan = MakeNewerObject(1);
+  for (const char* const number : {"A77", "A78"}) {
+    TZRStudyAttribute(scan->File(), scan->DicomInfo().AppendItem({0x0040, 0x0275}))
+        .AccessionNumber = number;
+  }
+  Import(*scan);
+  EXPECT_EQ(Rows("SELECT S.ACCESSIONNUMBER, EXTRACT(MONTH FROM V.VISITDATETIME)"
+                 " FROM PATIENTSTUDY S JOIN PATIENTVISIT V"
+                 " ON V.INTERNALVISITID = S.INTERNALVISITID ORDER BY 1"),
+            "A77 1; A78 1; A79 2");
+}
+
 // Devices repeat the number that the planned day's visit has on their worklist.
 TEST_F(ImportStudyRowsTest, AnExamStaysInTheVisitOfItsDayWhenMoreOfItsImagesCome) {
   Order("'2020-02-05 07:00'", "60");
