@@ -119,8 +119,11 @@ void TAnnotationCalc::AddToTDispSizes(std::string_view text, TZRAnnotationLocati
     if (alignment == TextAlignment::Center) left = (room_.Left + room_.Right - width) / 2;
     if (alignment == TextAlignment::Right) left = room_.Right - kMargin - width;
     const TRect rect{left, top, left + width, top + pitch};
+    const auto is_cut_there = [&](const TDispSize& other) {
+      return other.AnnotType == atPatient && other.Text.ends_with("…") && Overlap(other.Rect, rect);
+    };
     if (left < room_.Left || top < room_.Top || rect.Right > room_.Right ||
-        rect.Bottom > room_.Bottom) {
+        rect.Bottom > room_.Bottom || std::ranges::any_of(texts_, is_cut_there)) {
       is_complete_ = false;
       continue;
     }
