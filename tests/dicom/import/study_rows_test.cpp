@@ -858,9 +858,9 @@ TEST_F(ImportStudyRowsTest, AnExamStaysInTheVisitOfItsDayWhenMoreOfItsImagesCome
   }
   const std::string planned = Rows("SELECT VISITNUMBER FROM PATIENTVISIT");
   const std::string joined = Rows("SELECT NEXT VALUE FOR G_VISITID FROM RDB$DATABASE");
-  for (const int number : {1, 2, 3, 4}) {
+  for (const int number : {1, 2, 3, 4, 5}) {
     const auto image = MakeNewerObject(number);
-    image->VisitAttribute.AdmissionID = number < 4 ? planned : joined;
+    image->VisitAttribute.AdmissionID = number < 4 ? planned : (number < 5 ? "" : "TLV") + joined;
     if (number >= 3) {
       image->VisitAttribute.AdmittingDate = "20200205";
       image->PatientAttribute.PatientsWeight = 72;
