@@ -182,21 +182,31 @@ void UpdateVisit(DbClient& db, const TPatientVisitInfo& visit, const TPatientVis
   kVisits.Update(db, visit, columns);
 }
 
+// A booked study has no date of its own before it is made. That may be earlier that day, and what
+// is measured then is newer than what was planned.
+TDateTime PlannedTime(DbClient& db, const Study& study) {
+  if (study.StudyDateTime > 0) return study.StudyDateTime;
+  return std::floor(
+      Value<double>(db, {"SELECT BOOKED_FOR(?) FROM RDB$DATABASE", study.InternalStudyID})
+          .value_or(0));
+}
+
 // Takes the visit to the study's new day, or the study to one of that day, unless the form has
 // another time for it.
 void MoveVisit(DbClient& db, Study& study, Study& stored, const StudyEditor& editor) {
   TPatientVisitInfo& visit = *study.PatientVisitInfo;
   const TPatientVisitInfo former = *stored.PatientVisitInfo;
-  if (study.StudyDateTime <= 0 ||
-      DayNumber(study.StudyDateTime) == DayNumber(stored.StudyDateTime) ||
+  const TDateTime time = PlannedTime(db, study);
+  const TDateTime former_time =
+      stored.StudyDateTime > 0 ? stored.StudyDateTime : former.VisitDateTime;
+  if (time <= 0 || DayNumber(time) == DayNumber(former_time) ||
       visit.InternalVisitID != former.InternalVisitID || visit.VisitNumber != former.VisitNumber ||
       (visit.VisitDateTime > 0 && HasOtherTime(visit, former))) {
     return;
   }
-  const Call move(db, "MOVE_VISIT",
-                  {{"STUDY", stored.InternalStudyID},
-                   {"NEWTIME", study.StudyDateTime},
-                   {"SESSIONGUID", editor.session_guid}});
+  const Call move(
+      db, "MOVE_VISIT",
+      {{"STUDY", stored.InternalStudyID}, {"NEWTIME", time}, {"SESSIONGUID", editor.session_guid}});
   if (move["VISIT"].IsNull()) return;
   stored.PatientVisitInfo->InternalVisitID = move["VISIT"].AsInteger();
   ReadVisit(db, stored);
@@ -225,7 +235,7 @@ void SaveVisit(DbClient& db, Study& study, bool is_new, const StudyEditor& edito
                                visit.InternalVisitID, study.InternalPatientID});
   // A form whose answer got lost sends its new visit again.
   if (!stored && (visit.InternalVisitID < 1 || is_new || IsGone(db, visit.InternalVisitID))) {
-    if (visit.VisitDateTime <= 0) visit.VisitDateTime = study.StudyDateTime;
+    if (visit.VisitDateTime <= 0) visit.VisitDateTime = PlannedTime(db, study);
     const bool has_key = visit.InternalVisitID > 0;
     visit.InternalVisitID = kVisits.Insert(
         db, visit,
@@ -244,11 +254,14 @@ void SaveVisit(DbClient& db, Study& study, bool is_new, const StudyEditor& edito
 bool ChoosesVisit(DbClient& db, Study study, bool is_new) {
   const TPatientVisitInfo chosen = *study.PatientVisitInfo;
   const std::string number = Trim(chosen.VisitNumber);
+  const std::string key = std::to_string(chosen.InternalVisitID);
   const bool is_entered = is_new || chosen.InternalVisitID < 1;
-  if (is_entered && (number.empty() || number == std::to_string(chosen.InternalVisitID))) {
+  if (is_entered && (number.empty() || number == key ||
+                     number == Configuration().System().TolvaneIDPrefix.GetValue() + key)) {
     return false;
   }
   study.PatientVisitInfo = TPatientVisitInfo();
+  study.StudyDateTime = PlannedTime(db, study);
   const auto own = FindVisit(db, study);
   return !own ||
          (is_entered ? own->VisitNumber != number : own->InternalVisitID != chosen.InternalVisitID);

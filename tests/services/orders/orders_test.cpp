@@ -84,6 +84,49 @@ TEST_F(OrdersTest, ARoomAndAPatientHaveOneAppointmentAtATime) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM APPOINTMENTS"), 3) << "one exam by now";
 }
 
+// Otherwise a weight that is measured next week would count for today's exam.
+TEST_F(OrdersTest, BookedExamsShareTheVisitOfTheirDay) {
+  AddPatient("P1", {{"INTERNALPATIENTID", 7}});
+  const auto exams = Order(7, {11, 12}).StudySummaryInfoList;
+  CoRISStudyInfoService forms(admin_);
+  const auto save = [&](TPatientStudyInfo form, bool is_new_visit) {
+    EXPECT_EQ(forms
+                  .PostStudyInfo(form, "", "", form, 0, is_new_visit, false, false, false, false,
+                                 false, false, false, false, false, false)
+                  .ErrorMessage,
+              "");
+    return form.PatientVisitInfo;
+  };
+  Ref<TPatientVisitInfo> visit = forms.CreateNewPatientVisit();
+  for (const int i : {0, 1}) {
+    ASSERT_EQ(Book(orders_, exams[i], 11 + i, noon_ + i * kHour, 1), 0);
+    TPatientStudyInfo form = forms.GetStudyInfo(exams[i].StudyInstanceUID);
+    form.PatientVisitInfo = visit;
+    visit = save(form, i == 0);
+  }
+  const auto weigh = [&](int exam, double weight) {
+    TPatientStudyInfo form = forms.GetStudyInfo(exams[exam].StudyInstanceUID);
+    form.PatientVisitInfo->Weight = weight;
+    save(form, false);
+  };
+  weigh(0, 70);
+  const auto visits = [&] {
+    std::vector<std::pair<long, double>> days;
+    for (const auto& exam : exams) {
+      const auto now = forms.GetStudyInfo(exam.StudyInstanceUID).PatientVisitInfo;
+      days.emplace_back(std::lround(now->VisitDateTime - std::floor(noon_)), now->Weight);
+    }
+    return days;
+  };
+  using Visits = std::vector<std::pair<long, double>>;
+  ASSERT_EQ(Book(orders_, exams[1], 12, noon_ + 7, 1), 0);
+  weigh(1, 73);
+  EXPECT_EQ(visits(), (Visits{{0, 70}, {7, 73}}));
+  ASSERT_EQ(Book(orders_, exams[1], 12, noon_ + kHour, 1), 0);
+  weigh(1, 71);
+  EXPECT_EQ(visits(), (Visits{{0, 71}, {0, 71}}));
+}
+
 TEST_F(OrdersTest, AnExamIsSeenWhereItsRoomIs) {
   AddPatient("P1", {{"INTERNALPATIENTID", 7}});
   Insert("FACILITIES", {{"INTERNALFACILITYID", 2}, {"FACILITYNAME", "South"}});
