@@ -125,6 +125,10 @@ TEST_F(OrdersTest, BookedExamsShareTheVisitOfTheirDay) {
   ASSERT_EQ(Book(orders_, exams[1], 12, noon_ + kHour, 1), 0);
   weigh(1, 71);
   EXPECT_EQ(visits(), (Visits{{0, 71}, {0, 71}}));
+  Execute(
+      "EXECUTE PROCEDURE MOVE_VISIT((SELECT MIN(INTERNALSTUDYID) FROM PATIENTSTUDY),"
+      " DATEADD(-30 DAY TO (SELECT VISITDATETIME FROM PATIENTVISIT)), 'STATION')");
+  EXPECT_EQ(visits(), (Visits{{-30, 71}, {0, 71}})) << "it was measured for the one that is made";
 }
 
 TEST_F(OrdersTest, AnExamIsSeenWhereItsRoomIs) {
