@@ -413,9 +413,9 @@ BEGIN
          AND FITS_RULE(COALESCE(NULLIF(S.SCHEDULEDBODYPARTEXAMINED, ''), G.BODYPARTEXAMINED), :BODYPART));
 END^
 
--- Which rules are for a study, whatever its status is and whenever it came. An empty criterion holds for every study. One
--- of a patient whose ID the station has made counts as one of its facility's patients. With LASTWAITING 0, these are
--- the rules from before the images came that wait now.
+-- Which rules are for a study, whatever its status is and whenever it came. An empty criterion holds for every
+-- study. One of a patient whose ID the station has made counts as one of its facility's patients. With LASTWAITING
+-- 0, these are the rules from before the images came that wait now.
 CREATE OR ALTER PROCEDURE FIND_RULES (STUDYINSTANCEUID VARCHAR(64), LASTWAITING INTEGER = 2147483647)
 RETURNS (RULEID VARCHAR(64))
 AS
@@ -440,10 +440,10 @@ BEGIN
   DO SUSPEND;
 END^
 
--- Where the rules send a study now. A rule with hours holds for studies that begin to arrive within them, and for those
--- to their last image; hours after midnight are those of the day before, and a day without times is a whole one. When
--- it is sent is the other station's matter. Referring physicians get no drafts and dictations, and nobody does who is
--- sent signed exams. A study that is still arriving has the status that it will have.
+-- Where the rules send a study now. A rule with hours holds for studies that begin to arrive within them, and for
+-- those to their last image; hours after midnight are those of the day before, and a day without times is a whole
+-- one. When it is sent is the other station's matter. Referring physicians get no drafts and dictations, and nobody
+-- does who is sent signed exams. A study that is still arriving has the status that it will have.
 CREATE OR ALTER PROCEDURE FIND_ROUTES (STUDYINSTANCEUID VARCHAR(64), LASTWAITING INTEGER = 2147483647)
 RETURNS (
   RULEID VARCHAR(64), DESTINATIONNAME VARCHAR(72), DESTINATIONTYPE INTEGER, USERNAME VARCHAR(64),
@@ -508,9 +508,9 @@ BEGIN
      AND NOT EXISTS(SELECT 1 FROM FIND_ROUTES(P.STUDYINSTANCEUID) F WHERE F.RULEID = M.RULEID);
 END^
 
--- What a rule sends of what a study has already. Drafts and sound may be kept from others: a report is a draft until
--- it is signed, also in a PDF file. Devices call what they have measured partial, and nobody signs key images and labels
--- of a spine.
+-- What a rule sends of what a study has already. Drafts and sound may be kept from others: a report is a draft
+-- until it is signed, also in a PDF file. Devices call what they have measured partial, and nobody signs key images
+-- and labels of a spine.
 CREATE OR ALTER FUNCTION GOES_ALONG (SOPINSTANCEUID VARCHAR(64), MODALITY VARCHAR(16))
 RETURNS BOOLEAN
 AS
