@@ -112,6 +112,7 @@ void TAnnotationCalc::AddToTDispSizes(std::string_view text, TZRAnnotationLocati
     if (type == atPatient && width > most) {  // whose picture is it?
       is_complete_ = false;
       lines[i] = Shorten(lines[i], most / 2);
+      if (lines[i].empty()) continue;
       reversed[i].clear();
       width = Measure(lines[i]).X;
     }
@@ -136,12 +137,12 @@ void TAnnotationCalc::AddToTDispSizes(std::string_view text, TZRAnnotationLocati
 }
 
 std::string TAnnotationCalc::Shorten(std::string_view text, int width) const {
-  std::string cut;
-  std::size_t count = CharacterCount(text);
-  do {
-    cut = std::string(text.substr(0, CharactersToBytes(text, count))) + "…";
-  } while (Measure(cut).X > width && count-- > 0);
-  return cut;
+  constexpr std::size_t kFewest = 2;  // letters, with which a name begins to tell something
+  for (std::size_t count = CharacterCount(text); count >= kFewest; --count) {
+    std::string cut = std::string(text.substr(0, CharactersToBytes(text, count))) + "…";
+    if (Measure(cut).X <= width) return cut;
+  }
+  return {};
 }
 
 bool TAnnotationCalc::DoesTextCollide(const TRect& rect) const {

@@ -79,6 +79,7 @@ class VEXDRA_EXPORTED TAnnotationCalc {
   const std::vector<TDispSize>& Texts() const { return texts_; }
 
  private:
+  // Empty where too little of the text would be left.
   std::string Shorten(std::string_view text, int width) const;
 
   Canvas& canvas_;

@@ -211,6 +211,9 @@ TEST_F(AnnotationLayout, ANameThatIsTooWideHidesNoOtherText) {
       {Template("%", 1, {name + "\r\nID", "", hospital + "\r\ndate"}), Template("%", 2, {name})},
       {}, image, plCenter, calc_);
   EXPECT_THAT(Shown(calc_), IsSupersetOf({"ID", "date"}));
+  TAnnotationCalc tiny(canvas_, font_, {30, 100});
+  AddImageAnnotations({Template("%", 1, {name})}, {}, image, plCenter, tiny);
+  EXPECT_THAT(Shown(tiny), SizeIs(0)) << "points on the picture, which tell no name";
 }
 
 // Also where users want to see nothing else.
