@@ -58,6 +58,38 @@ class ImportStudyRowsTest : public ImportRowsTest {
                     time + ", " + utc_offset + ", 'Y')")
         .Execute();
   }
+  // Further exams for the ordered one's day.
+  void OrderAlso(std::initializer_list<const char*> numbers) {
+    for (const char* const number : numbers) {
+      DbStatement(connection_,
+                  "INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, PATIENTID, ISSUEROFPATIENTID,"
+                  " ACCESSIONNUMBER, STUDYDATETIME, UTCOFFSET, HL7UPDATED)"
+                  " SELECT '1.2.4.' || SUBSTRING(:NUMBER FROM 2), PATIENTID, ISSUEROFPATIENTID,"
+                  " :NUMBER, STUDYDATETIME, UTCOFFSET, HL7UPDATED FROM PATIENTSTUDY"
+                  " WHERE STUDYINSTANCEUID = '1.2.3'")
+          .Execute({{"NUMBER", number}});
+    }
+  }
+  // One visit for all exams that are planned by now.
+  void PlanVisit(const std::string& weight = "NULL") {
+    for (const std::string& sql :
+         {"INSERT INTO PATIENTVISIT (INTERNALPATIENTID, VISITDATETIME, WEIGHT)"
+          " SELECT INTERNALPATIENTID, '2020-02-05 07:00', " +
+              weight + " FROM PATIENTMODULE",
+          std::string("UPDATE PATIENTSTUDY"
+                      " SET INTERNALVISITID = (SELECT INTERNALVISITID FROM PATIENTVISIT)")}) {
+      DbStatement(connection_, sql).Execute();
+    }
+  }
+  // Their first image.
+  std::shared_ptr<TZRDicomObject> MakeScanFor(std::initializer_list<const char*> numbers) {
+    auto scan = MakeNewerObject(1);
+    for (const char* const number : numbers) {
+      TZRStudyAttribute(scan->File(), scan->DicomInfo().AppendItem({0x0040, 0x0275}))
+          .AccessionNumber = number;
+    }
+    return scan;
+  }
 
   Rules rules_;
 };
@@ -211,14 +243,11 @@ TEST_F(ImportStudyRowsTest, ACancelledExamThatWasMadeAllTheSameIsToBeRead) {
 
 TEST_F(ImportStudyRowsTest, AnExamWaitsForItsOwnImagesOnceWrongOnesAreDeletedOneByOne) {
   Order("NULL", "0");
-  for (const char* const sql :
-       {"INSERT INTO APPOINTMENTS (INTERNALSTUDYID, STARTTIME)"
-        " SELECT INTERNALSTUDYID, '2020-02-05 07:00' FROM PATIENTSTUDY",
-        "INSERT INTO PATIENTVISIT (INTERNALPATIENTID, VISITDATETIME)"
-        " SELECT INTERNALPATIENTID, '2020-02-05 07:00' FROM PATIENTMODULE",
-        "UPDATE PATIENTSTUDY SET INTERNALVISITID = (SELECT INTERNALVISITID FROM PATIENTVISIT)"}) {
-    DbStatement(connection_, sql).Execute();
-  }
+  DbStatement(connection_,
+              "INSERT INTO APPOINTMENTS (INTERNALSTUDYID, STARTTIME)"
+              " SELECT INTERNALSTUDYID, '2020-02-05 07:00' FROM PATIENTSTUDY")
+      .Execute();
+  PlanVisit();
   const auto is_visit_planned = [&] {
     return Rows("SELECT COUNT(*) FROM PATIENTVISIT WHERE VISITDATETIME = '2020-02-05 07:00'");
   };
@@ -793,21 +822,9 @@ TEST_F(ImportStudyRowsTest, TwoAdmissionsOfOneDayStayApart) {
 TEST_F(ImportStudyRowsTest, AVisitIsOnTheDayOnWhichItsExamIsMade) {
   const char* const visit = "SELECT EXTRACT(MONTH FROM VISITDATETIME) FROM PATIENTVISIT";
   Order("'2020-02-05 07:00'", "60");
-  for (const char* const sql :
-       {"INSERT INTO PATIENTVISIT (INTERNALPATIENTID, VISITDATETIME)"
-        " SELECT INTERNALPATIENTID, '2020-02-05 07:00' FROM PATIENTMODULE",
-        "INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, PATIENTID, ISSUEROFPATIENTID, ACCESSIONNUMBER,"
-        " STUDYDATETIME, UTCOFFSET, HL7UPDATED)"
-        " VALUES ('1.2.4', 'P1', 'CLINIC', 'A78', '2020-02-05 07:00', 60, 'Y')",
-        "UPDATE PATIENTSTUDY SET INTERNALVISITID = (SELECT INTERNALVISITID FROM PATIENTVISIT)"}) {
-    DbStatement(connection_, sql).Execute();
-  }
-  const auto scan = MakeNewerObject(1);
-  for (const char* const number : {"A77", "A78"}) {  // both are made by it
-    TZRStudyAttribute(scan->File(), scan->DicomInfo().AppendItem({0x0040, 0x0275}))
-        .AccessionNumber = number;
-  }
-  Import(*scan);
+  OrderAlso({"A78"});
+  PlanVisit();
+  Import(*MakeScanFor({"A77", "A78"}));
   EXPECT_EQ(Rows(visit), "1");
   const auto next = MakeNewerObject(2);
   next->VisitAttribute.AdmissionID = Rows("SELECT VISITNUMBER FROM PATIENTVISIT");
@@ -822,22 +839,9 @@ TEST_F(ImportStudyRowsTest, AVisitIsOnTheDayOnWhichItsExamIsMade) {
 
 TEST_F(ImportStudyRowsTest, ExamsThatOneScanMakesAreInTheVisitOfItsDay) {
   Order("'2020-02-05 07:00'", "60");
-  for (const char* const sql :
-       {"INSERT INTO PATIENTVISIT (INTERNALPATIENTID, VISITDATETIME)"
-        " SELECT INTERNALPATIENTID, '2020-02-05 07:00' FROM PATIENTMODULE",
-        "INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, PATIENTID, ISSUEROFPATIENTID, ACCESSIONNUMBER,"
-        " STUDYDATETIME, UTCOFFSET, HL7UPDATED) SELECT '1.2.' || N, 'P1', 'CLINIC', 'A7' || N,"
-        " '2020-02-05 07:00', 60, 'Y' FROM (SELECT 8 N FROM RDB$DATABASE UNION ALL"
-        " SELECT 9 FROM RDB$DATABASE)",
-        "UPDATE PATIENTSTUDY SET INTERNALVISITID = (SELECT INTERNALVISITID FROM PATIENTVISIT)"}) {
-    DbStatement(connection_, sql).Execute();
-  }
-  const auto scan = MakeNewerObject(1);
-  for (const char* const number : {"A77", "A78"}) {
-    TZRStudyAttribute(scan->File(), scan->DicomInfo().AppendItem({0x0040, 0x0275}))
-        .AccessionNumber = number;
-  }
-  Import(*scan);
+  OrderAlso({"A78", "A79"});
+  PlanVisit();
+  Import(*MakeScanFor({"A77", "A78"}));
   EXPECT_EQ(Rows("SELECT S.ACCESSIONNUMBER, EXTRACT(MONTH FROM V.VISITDATETIME)"
                  " FROM PATIENTSTUDY S JOIN PATIENTVISIT V"
                  " ON V.INTERNALVISITID = S.INTERNALVISITID ORDER BY 1"),
@@ -849,13 +853,11 @@ TEST_F(ImportStudyRowsTest, AnExamStaysInTheVisitOfItsDayWhenMoreOfItsImagesCome
   Order("'2020-02-05 07:00'", "60");
   for (const char* const sql :
        {"UPDATE PATIENTSTUDY SET HL7UPDATED = NULL, STATUSORDER = 20",
-        "INSERT INTO PATIENTVISIT (INTERNALPATIENTID, VISITDATETIME, WEIGHT)"
-        " SELECT INTERNALPATIENTID, '2020-02-05 07:00', 70 FROM PATIENTMODULE",
         "INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, INTERNALPATIENTID, STUDYDATETIME)"
-        " SELECT '1.2.4', INTERNALPATIENTID, STUDYDATETIME FROM PATIENTSTUDY",
-        "UPDATE PATIENTSTUDY SET INTERNALVISITID = (SELECT INTERNALVISITID FROM PATIENTVISIT)"}) {
+        " SELECT '1.2.4', INTERNALPATIENTID, STUDYDATETIME FROM PATIENTSTUDY"}) {
     DbStatement(connection_, sql).Execute();
   }
+  PlanVisit("70");
   const std::string planned = Rows("SELECT VISITNUMBER FROM PATIENTVISIT");
   const std::string joined = Rows("SELECT NEXT VALUE FOR G_VISITID FROM RDB$DATABASE");
   for (const int number : {1, 2, 3, 4, 5}) {

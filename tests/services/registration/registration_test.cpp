@@ -42,6 +42,19 @@ class RegistrationTest : public WorklistTest {
     return form.InternalPatientID > 0 ? service.UpdatePatientRegistration(form, "", "", patient, {})
                                       : service.AddPatientRegistration(form, "", "", patient);
   }
+  // Saves a user's form, has a colleague change the allergies, and adds one in the open form.
+  template <class Change>
+  void AddEggsBesideColleague(Patient& mine, Change change) {
+    ASSERT_EQ(Save(admin_, mine).ErrorMessage, "");
+    const ServiceConnection clerk = LogIn("CLERK");
+    Patient theirs =
+        CoPatientRegistrationInfoService(clerk).GetPatientRegistration(mine.InternalPatientID);
+    change(theirs.PatientAllergyList);
+    ASSERT_EQ(Save(clerk, theirs).ErrorMessage, "");
+    desk_.UpdateFinancialType("P1", 1);  // beside the form, which may be saved since
+    mine.PatientAllergyList.Add().AllergyName = "Eggs";
+    ASSERT_EQ(Save(admin_, mine).ErrorMessage, "");
+  }
 
   const ServiceConnection admin_ = LogIn(TestDatabase::kAdministrator);
   CoPatientRegistrationInfoService desk_{admin_};
@@ -260,16 +273,11 @@ TEST_F(RegistrationTest, AllergiesThatAUserLeavesAloneAreAsAColleagueHasLeftThem
   AddPatient("P1", {{"INTERNALPATIENTID", 7}});
   Patient mine = desk_.GetPatientRegistration(7);
   for (const char* name : {"Nuts", "Latex"}) mine.PatientAllergyList.Add().AllergyName = name;
-  ASSERT_EQ(Save(admin_, mine).ErrorMessage, "");
-  const ServiceConnection clerk = LogIn("CLERK");
-  Patient theirs = CoPatientRegistrationInfoService(clerk).GetPatientRegistration(7);
-  theirs.PatientAllergyList.clear();
-  theirs.PatientAllergyList.Add().AllergyName = "Latex";
-  theirs.PatientAllergyList[0].Severity = "Severe";
-  ASSERT_EQ(Save(clerk, theirs).ErrorMessage, "");
-  desk_.UpdateFinancialType("P1", 1);  // beside the form, which may be saved since
-  mine.PatientAllergyList.Add().AllergyName = "Eggs";
-  ASSERT_EQ(Save(admin_, mine).ErrorMessage, "");
+  AddEggsBesideColleague(mine, [](TPatientAllergyInfoList& theirs) {
+    theirs.clear();
+    theirs.Add().AllergyName = "Latex";
+    theirs[0].Severity = "Severe";
+  });
   ASSERT_THAT(mine.PatientAllergyList, SizeIs(2));
   EXPECT_EQ(mine.PatientAllergyList[0].Severity, "Severe");
   EXPECT_EQ(mine.PatientAllergyList[1].AllergyName, "Eggs");
@@ -284,17 +292,12 @@ TEST_F(RegistrationTest, AllergiesOfOneNameStayApart) {
     allergy.AllergyName = "Other";
     allergy.AllergyNote = note;
   }
-  ASSERT_EQ(Save(admin_, mine).ErrorMessage, "");
-  const ServiceConnection clerk = LogIn("CLERK");
-  Patient theirs = CoPatientRegistrationInfoService(clerk).GetPatientRegistration(7);
-  theirs.PatientAllergyList[1].AllergyNote = "Bees and hornets";
-  theirs.PatientAllergyList[2].Severity = "Severe";
-  theirs.PatientAllergyList.Add().AllergyName = "Other";
-  theirs.PatientAllergyList[3].AllergyNote = "Latex";
-  ASSERT_EQ(Save(clerk, theirs).ErrorMessage, "");
-  desk_.UpdateFinancialType("P1", 1);  // beside the form, which may be saved since
-  mine.PatientAllergyList.Add().AllergyName = "Eggs";
-  ASSERT_EQ(Save(admin_, mine).ErrorMessage, "");
+  AddEggsBesideColleague(mine, [](TPatientAllergyInfoList& theirs) {
+    theirs[1].AllergyNote = "Bees and hornets";
+    theirs[2].Severity = "Severe";
+    theirs.Add().AllergyName = "Other";
+    theirs[3].AllergyNote = "Latex";
+  });
   EXPECT_THAT(Each(mine.PatientAllergyList, &TPatientAllergyInfo::AllergyNote),
               testing::ElementsAre("Plaster", "Bees and hornets", "Wasps", "", "Latex"));
 }

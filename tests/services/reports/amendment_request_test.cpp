@@ -146,44 +146,40 @@ TEST_F(AmendmentRequestTest, AReviewStaysBesideAnOlderForm) {
   EXPECT_EQ(Number("SELECT STATUSORDER FROM PATIENTSTUDY"), 180);
 }
 
-// Otherwise nobody could amend the report any more without yet another request.
-TEST_F(AmendmentRequestTest, ARefusalThatWasSavedWithANewRequestIsClosedWithThat) {
+// Otherwise nobody could amend the report any more without yet another request, or an amendment
+// that still waits for its signature would count as signed.
+TEST_F(AmendmentRequestTest, WhatWasReviewedWhileANewRequestWasSavedIsClosedWithThat) {
   AddPatient("P1");
-  AddStudy(1, "P1", {{"STATUSORDER", 200}});
   CoAmendmentRequestService service(LogIn(TestDatabase::kAdministrator));
-  TAmendmentRequestInfoList requests;
-  for (const int status : {20, 10}) {
-    requests.Add().RequestId = -1;
-    requests[requests.size() - 1].Status = status;
+  const struct {
+    int reviewed;  // refused or amended
+    int study_status;
+  } cases[] = {{20, 200}, {30, 170}};
+  for (int number = 1; const auto& c : cases) {
+    AddStudy(number, "P1", {{"STATUSORDER", 200}});
+    const std::string study_uid = Uid(number++);
+    TAmendmentRequestInfoList requests;
+    for (const int status : {c.reviewed, 10}) {
+      TAmendmentRequestInfo& request = requests.Add();
+      request.RequestId = -1;
+      request.Status = status;
+      if (c.reviewed == 30) request.TargetSOPInstanceUID = "1.5." + std::to_string(status);
+    }
+    service.PostAmendmentRequestList(study_uid, "", "", requests, true, requests);
+    const auto is_free = [&] {
+      TZRAmendmentRequestStudyInfo study;
+      service.GetReportAmendmentRequestList(study_uid, "1.5", study);
+      return study.AmendmentWithoutRequestEnabled;
+    };
+    EXPECT_FALSE(is_free());
+    TAmendmentRequestInfoList second;
+    second.Add(requests[1]).Status = 20;
+    service.PostAmendmentRequestList(study_uid, "", "", second, true, second);
+    EXPECT_TRUE(is_free());
+    EXPECT_EQ(
+        Number("SELECT STATUSORDER FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = '" + study_uid + "'"),
+        c.study_status);
   }
-  service.PostAmendmentRequestList(Uid(1), "", "", requests, true, requests);
-  const auto is_free = [&] {
-    TZRAmendmentRequestStudyInfo study;
-    service.GetReportAmendmentRequestList(Uid(1), "1.5", study);
-    return study.AmendmentWithoutRequestEnabled;
-  };
-  EXPECT_FALSE(is_free());
-  TAmendmentRequestInfoList second;
-  second.Add(requests[1]).Status = 20;
-  service.PostAmendmentRequestList(Uid(1), "", "", second, true, second);
-  EXPECT_TRUE(is_free());
-}
-
-TEST_F(AmendmentRequestTest, TheStudyWaitsForAnAmendmentThatWasSavedWithANewRequest) {
-  AddPatient("P1");
-  AddStudy(1, "P1", {{"STATUSORDER", 200}});
-  CoAmendmentRequestService service(LogIn(TestDatabase::kAdministrator));
-  TAmendmentRequestInfoList requests;
-  for (const int status : {30, 10}) {
-    requests.Add().RequestId = -1;
-    requests[requests.size() - 1].Status = status;
-    requests[requests.size() - 1].TargetSOPInstanceUID = "1.5." + std::to_string(status);
-  }
-  service.PostAmendmentRequestList(Uid(1), "", "", requests, true, requests);
-  TAmendmentRequestInfoList second;
-  second.Add(requests[1]).Status = 20;
-  service.PostAmendmentRequestList(Uid(1), "", "", second, true, second);
-  EXPECT_EQ(Number("SELECT STATUSORDER FROM PATIENTSTUDY"), 170);
 }
 
 // Requests are numbered, and numbers can be guessed.
