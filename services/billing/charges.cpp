@@ -55,8 +55,10 @@ constexpr const char* kModalitySql = R"(
 Ref<TRISFeeScheduleInfo> FindSchedule(DbClient& db, int study) {
   const auto& settings = Configuration().System();
   const bool pays_himself =
-      Value<int>(db, {"SELECT 1 FROM PATIENTSTUDY S WHERE S.INTERNALSTUDYID = ?"
-                      " AND FINANCIAL_TYPE_ON(S.INTERNALPATIENTID, S.STUDYDATETIME) = ?",
+      Value<int>(db, {"SELECT 1 FROM PATIENTSTUDY T"
+                      " LEFT JOIN WORKLISTDISPLAY W ON W.INTERNALSTUDYID = T.INTERNALSTUDYID"
+                      " WHERE T.INTERNALSTUDYID = ? AND FINANCIAL_TYPE_ON("
+                      "T.INTERNALPATIENTID, COALESCE(T.STUDYDATETIME, W.STUDYDATETIME)) = ?",
                       study, settings.SelfPayFinancialTypeID.GetValue()})
           .has_value();
   auto found = Row<TRISFeeScheduleInfo>(

@@ -380,6 +380,8 @@ TEST_F(ChargesTest, TheInsurerOfTheDayCountsOnceAPatientHasChangedIt) {
   TReportInfo letter;
   CoReportInfoService(admin_).GetHeaderInfo(Uid(1), letter);
   EXPECT_EQ(letter.PrimaryInsuranceCompanyName, "Rock");
+  Execute("UPDATE FACILITIES SET SELFPAYFEESCHEDULEID = 902");
+  Execute("UPDATE PATIENTMODULE SET FINANCIALTYPEID = 2");
   EXPECT_THAT(Charge().ErrorMessage, HasSubstr("Insurer"));
 }
 
