@@ -73,6 +73,24 @@ bool IsOneSweep(std::span<const Slice> slices, bool ascending, bool are_frames) 
   return true;
 }
 
+// Whether the device has numbered the slices along their stack, which it may have taken in any
+// order. Not where it has come back to a place: that is a film.
+bool IsNumberedAlong(std::span<const Slice> slices) {
+  std::vector<std::size_t> order(slices.size());
+  std::iota(order.begin(), order.end(), 0);
+  std::ranges::stable_sort(order, {}, [&](std::size_t i) { return slices[i].key; });
+  const auto position = [&](std::size_t i) -> double { return slices[order[i]].normal_position; };
+  const bool ascending = position(order.size() - 1) >= position(0);
+  for (std::size_t i = 0; i < order.size(); ++i) {
+    const Slice& slice = slices[order[i]];
+    if (slice.number_in_stack == 0) return false;
+    if (i == 0) continue;
+    if (slice.key == slices[order[i - 1]].key && order[i] != order[i - 1] + 1) return false;
+    if (ascending ? position(i) < position(i - 1) : position(i) > position(i - 1)) return false;
+  }
+  return true;
+}
+
 // Devices number a stack from either end.
 bool IsNumberedDown(std::span<const Slice> slices) {
   const auto [lowest, highest] = std::ranges::minmax_element(
@@ -87,7 +105,7 @@ std::vector<std::size_t> DisplayOrder(std::span<const Slice> slices, bool are_fr
   std::vector<std::size_t> order(slices.size());
   std::iota(order.begin(), order.end(), 0);
   const bool ascending = slices.back().normal_position >= slices.front().normal_position;
-  if (IsOneSweep(slices, ascending, are_frames)) {
+  if (IsOneSweep(slices, ascending, are_frames) || IsNumberedAlong(slices)) {
     const bool by_rising_key = is_sagittal != IsNumberedDown(slices);
     // Slices of one place are a film, which must not run backwards.
     std::ranges::stable_sort(order, [&](std::size_t a, std::size_t b) {

@@ -152,7 +152,7 @@ TEST(FrameSets, SlicesAreSortedAlongTheirNormal) {
   EXPECT_EQ(sorted(ptAxial, {10}), ": 1");
 
   const auto sorted_frames = [](const std::vector<double>& heights, bool are_numbered = false,
-                                int plane = ptAxial) {
+                                int plane = ptAxial, std::vector<int> numbers = {}) {
     FrameSet set = Series(1, AtHeights({0}));
     set.Plane = plane;
     TImageInfoItem& image = set.Series.ImageInfoArray[0];
@@ -163,7 +163,8 @@ TEST(FrameSets, SlicesAreSortedAlongTheirNormal) {
       frame.PixelSpacing->ImagePosition2 = height;
       if (!are_numbered) continue;
       frame.StackID = "1";
-      frame.InStackPositionNumber = frame.FrameNumber;
+      frame.InStackPositionNumber =
+          numbers.empty() ? frame.FrameNumber : numbers[image.FramesList.size() - 1];
     }
     SortSlices(set);
     std::string order;
@@ -174,6 +175,9 @@ TEST(FrameSets, SlicesAreSortedAlongTheirNormal) {
   EXPECT_EQ(sorted_frames({10, 20, 30}, /*are_numbered=*/true), "321");
   EXPECT_EQ(sorted_frames({30, 20, 10}, /*are_numbered=*/true), "123") << "from the head, too";
   EXPECT_EQ(sorted_frames({10, 30, 20, 40}), "4321");
+  EXPECT_EQ(sorted_frames({10, 30, 20, 40}, true, ptAxial, {1, 3, 2, 4}), "4231");
+  EXPECT_EQ(sorted_frames({10, 10, 30, 30, 20, 20}, true, ptAxial, {3, 3, 1, 1, 2, 2}), "345612");
+  EXPECT_EQ(sorted_frames({10, 20, 20, 10}, true, ptSagittal, {1, 2, 2, 1}), "1234") << "a film";
   EXPECT_EQ(sorted_frames({10, 20, 30, 10, 20, 30}), "321654") << "one phase after the other";
   EXPECT_EQ(sorted_frames({10, 10, 20, 20}), "3412") << "each place in the order of time";
   EXPECT_EQ(sorted_frames({20, 20, 10, 10}, /*are_numbered=*/false, ptSagittal), "3412");
