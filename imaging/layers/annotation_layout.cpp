@@ -108,10 +108,9 @@ void TAnnotationCalc::AddToTDispSizes(std::string_view text, TZRAnnotationLocati
   for (std::size_t i = 0; i < lines.size(); ++i, top += pitch) {
     if (lines[i].empty()) continue;
     int width = sizes[i].X;
-    const int most = room_.Width() - 2 * kMargin;
-    if (type == atPatient && width > most) {  // whose picture is it?
+    if (type == atPatient && width > room_.Width() - 2 * kMargin) {  // whose picture is it?
       is_complete_ = false;
-      lines[i] = Shorten(lines[i], most / 2);
+      lines[i] = Shorten(lines[i], 0.5);
       if (lines[i].empty()) continue;
       reversed[i].clear();
       width = Measure(lines[i]).X;
@@ -136,11 +135,13 @@ void TAnnotationCalc::AddToTDispSizes(std::string_view text, TZRAnnotationLocati
   }
 }
 
-std::string TAnnotationCalc::Shorten(std::string_view text, int width) const {
+std::string TAnnotationCalc::Shorten(std::string_view text, double share) const {
   constexpr std::size_t kFewest = 2;  // letters, with which a name begins to tell something
+  const int most = room_.Width() - 2 * kMargin;
+  if (Measure(text).X <= most) return std::string(text);
   for (std::size_t count = CharacterCount(text); count >= kFewest; --count) {
     std::string cut = std::string(text.substr(0, CharactersToBytes(text, count))) + "…";
-    if (Measure(cut).X <= width) return cut;
+    if (Measure(cut).X <= most * share) return cut;
   }
   return {};
 }

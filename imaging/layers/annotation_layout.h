@@ -65,6 +65,9 @@ class VEXDRA_EXPORTED TAnnotationCalc {
   const TRect& Room() const { return room_; }
   void SetRoom(const TRect& room);
 
+  // Cuts a text that is wider than the room to this share of it. Empty where too little would be
+  // left.
+  std::string Shorten(std::string_view text, double share) const;
   bool DoesTextCollide(const TRect& rect) const;
   // Whether the picture had room for every line as a whole.
   bool IsComplete() const { return is_complete_; }
@@ -79,9 +82,6 @@ class VEXDRA_EXPORTED TAnnotationCalc {
   const std::vector<TDispSize>& Texts() const { return texts_; }
 
  private:
-  // Empty where too little of the text would be left.
-  std::string Shorten(std::string_view text, int width) const;
-
   Canvas& canvas_;
   const TextFont font_;
   const TPoint picture_;

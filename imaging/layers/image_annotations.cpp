@@ -69,7 +69,8 @@ void AddAtSide(const std::array<std::string, 8>& texts, bool is_left, bool has_c
                        std::string joined = {}) {
     for (const std::size_t part : parts) {
       for (const auto line : std::views::split(texts[part], '\n')) {
-        const std::string text = Trim(std::string_view(line.begin(), line.end()));
+        std::string text = Trim(std::string_view(line.begin(), line.end()));
+        if (part == 0) text = calc.Shorten(text, 1);  // whose picture is it?
         if (!text.empty()) joined += text + '\n';
       }
     }

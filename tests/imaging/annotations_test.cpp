@@ -206,6 +206,8 @@ TEST_F(AnnotationLayout, ANameThatIsTooWideHidesNoOtherText) {
                       {}, image, plCenter, calc_);
   EXPECT_THAT(Shown(calc_), IsSupersetOf({"ID", "date"}));
   EXPECT_THAT(Shown(calc_), Contains(StartsWith("WWW"))) << "nothing of the name";
+  AddImageAnnotations({Template("%", 1, {name})}, {}, image, plRightJustify, calc_);
+  EXPECT_THAT(Shown(calc_), Contains(StartsWith("WWW"))) << "beside a mammogram";
   const std::string hospital(25, 'W');  // beside the name
   AddImageAnnotations(
       {Template("%", 1, {name + "\r\nID", "", hospital + "\r\ndate"}), Template("%", 2, {name})},
