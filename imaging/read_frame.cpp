@@ -1,10 +1,12 @@
 #include "imaging/read_frame.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstring>
 #include <span>
 #include <string>
+#include <string_view>
 
 #include <boost/algorithm/string/predicate.hpp>
 
@@ -267,10 +269,16 @@ std::shared_ptr<ImageFrame> ReadPixels(const TZRDicomImage& image, int number) {
   return frame;
 }
 
-// A film of how a tracer comes and goes, whose device has left the window to the viewer.
-bool IsTracerFilm(const TZRDicomImage& image) {
+// A film of how a tracer or a contrast agent comes and goes, whose device has left the window to
+// the viewer.
+bool IsFilmOfAgent(const TZRDicomImage& image) {
+  constexpr std::array<std::string_view, 3> kFilms = {
+      "1.2.840.10008.5.1.4.1.1.20",    // nuclear medicine
+      "1.2.840.10008.5.1.4.1.1.12.1",  // angiography
+      "1.2.840.10008.5.1.4.1.1.12.2",  // fluoroscopy
+  };
   const TZRImageAttribute& attribute = image.ImageAttribute;
-  return image.SeriesObjectAttribute.SOPClassUID() == "1.2.840.10008.5.1.4.1.1.20" &&
+  return std::ranges::count(kFilms, image.SeriesObjectAttribute.SOPClassUID()) > 0 &&
          attribute.NumberOfFrames() > 1 && attribute.BitsAllocated() <= 16 &&
          !(attribute.WindowWidth(0).front() > 0);
 }
@@ -284,7 +292,8 @@ StoredRange TryFindRange(const TZRDicomImage& image, int number) try {
 }
 
 // Its frames are compared with each other, so that they need one window. In one of its own, a frame
-// that shows hardly anything would be as bright as that with most of the tracer.
+// that shows hardly anything would be as bright as that with most of the tracer, and the background
+// of a vessel would flicker.
 StoredRange FindRangeOfFilm(const TZRDicomImage& image) {
   constexpr int kMostRead = 32;  // evenly spread: the first picture has to wait for them
   const int frames = image.ImageAttribute.NumberOfFrames(), read = std::min(frames, kMostRead);
@@ -302,7 +311,7 @@ StoredRange FindRangeOfFilm(const TZRDicomImage& image) {
 
 std::shared_ptr<const ImageFrame> ReadImageFrame(const TZRDicomImage& image, int number) {
   const auto frame = ReadPixels(image, number);
-  if (!frame->StoredRange && IsTracerFilm(image)) {
+  if (!frame->StoredRange && IsFilmOfAgent(image)) {
     frame->StoredRange = image.RangeOfFilm([&] { return FindRangeOfFilm(image); });
   }
   if (!frame->StoredRange) frame->StoredRange = FindStoredRange(*frame);

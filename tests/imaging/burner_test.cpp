@@ -419,7 +419,7 @@ TEST(Burner, AFrameThatIsInvertedAloneHoldsItsNegative) {
   }
 }
 
-// As a tracer spreads, say.
+// As a tracer spreads, say, or a contrast agent.
 TEST(Burner, AFilmWithoutAWindowGetsOneForAllFrames) {
   const auto image = ReadImage({});
   NativePicture picture{
@@ -432,9 +432,11 @@ TEST(Burner, AFilmWithoutAWindowGetsOneForAllFrames) {
   for (const DcmTagKey window : {DcmTagKey{0x0028, 0x1050}, {0x0028, 0x1051}}) {
     image->DicomInfo().RemoveTag(window);
   }
-  image->SeriesObjectAttribute.SOPClassUID = "1.2.840.10008.5.1.4.1.1.20";
-  for (int frame : {0, 1, 2}) {
-    EXPECT_EQ(GetMinMaxPValue(*ReadImageFrame(*image, frame)).Max, 2560) << "as it is shown";
+  for (const char* kind : {"1.2.840.10008.5.1.4.1.1.12.1", "1.2.840.10008.5.1.4.1.1.20"}) {
+    image->SeriesObjectAttribute.SOPClassUID = kind;
+    for (int frame : {0, 1, 2}) {
+      EXPECT_EQ(GetMinMaxPValue(*ReadImageFrame(*image, frame)).Max, 2560) << "as it is shown";
+    }
   }
   const auto state = StateOf(image);
   AddDisk(state->PSAttribute, 20, 16, 5);
