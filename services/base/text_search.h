@@ -17,8 +17,10 @@ Sql SearchText(const Sql& column, std::string_view text, Match match = Match::Be
 Sql SearchCapitals(const Sql& column, std::string_view text, Match match = Match::Beginning);
 
 // Searches for patients by the number of a registration that was merged into theirs: it still
-// stands on cards and letters. Adds no condition where nobody had it.
-Sql HadNumber(DbClient& db, const Sql& patient_column, std::string_view number);
+// stands on cards and letters. Adds no condition where nobody had it. Whoever names an issuer means
+// the number there; the search for patients of that issuer is the caller's.
+Sql HadNumber(DbClient& db, const Sql& patient_column, std::string_view number,
+              std::string_view issuer = {});
 
 enum class Accents { Count, Ignored };
 

@@ -24,9 +24,8 @@ void AddCriteria(DbClient& db, TSQLSelect& search, const TPatientQueryInfo& want
                  Accents accents) {
   TSQLSubCriteria numbers;
   numbers.AddOptionalCriteria(SearchCapitals({"P.PATIENTID"}, wanted.PatientID));
-  if (wanted.IssuerOfPatientID.empty()) {  // who has the number there is meant
-    numbers.AddOptionalCriteria(HadNumber(db, {"P.INTERNALPATIENTID"}, wanted.PatientID));
-  }
+  numbers.AddOptionalCriteria(
+      HadNumber(db, {"P.INTERNALPATIENTID"}, wanted.PatientID, wanted.IssuerOfPatientID));
   for (const std::string& number : WaysToWriteSSN(wanted.PatientID)) {
     numbers.AddOptionalCriteria(SearchText({"P.SSN"}, number));
   }

@@ -85,9 +85,10 @@ class StudyCriteria {
 
     TSQLSubCriteria patient;
     patient.AddOptionalCriteria(InAny(known(kPatientNumbers), wanted_.PatientID, match));
-    if (!wanted_.IsRemoteQuery) patient.AddOptionalCriteria(ssn(wanted_.PatientID));
-    if (!wanted_.IsRemoteQuery && wanted_.IssuerOfPatientID.empty()) {
-      patient.AddOptionalCriteria(HadNumber(db_, {"S.INTERNALPATIENTID"}, wanted_.PatientID));
+    if (!wanted_.IsRemoteQuery) {
+      patient.AddOptionalCriteria(
+          HadNumber(db_, {"S.INTERNALPATIENTID"}, wanted_.PatientID, wanted_.IssuerOfPatientID));
+      patient.AddOptionalCriteria(ssn(wanted_.PatientID));
     }
     search_.AddCriteria(patient.SQLSubCriteria());
     search_.AddCriteria(ssn(wanted_.SSN));

@@ -11,6 +11,7 @@ namespace {
 
 using ::testing::ElementsAre;
 using ::testing::IsEmpty;
+using ::testing::SizeIs;
 using ::testing::ThrowsMessage;
 using ::testing::UnorderedElementsAre;
 
@@ -178,13 +179,15 @@ TEST_F(PatientSearchTest, APatientOfTwoIssuersStaysWithBothWhenTheRegistrationsA
       " SELECT GROUPID, 'STATE' FROM GROUPLIST WHERE GROUPNAME = 'smith'");
   Execute("UPDATE GROUPLIST SET ACCESSTYPE = 4, STATUSEND = 999 WHERE GROUPNAME = 'smith'");
   Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 120");
-  Insert("PATIENTMODULE", {{"PATIENTID", "S9"}, {"ISSUEROFPATIENTID", "STATE"}});
-  TMergeOperationInfo merge;
-  merge.OldPatientID = "S9";
-  merge.OldIssuerOfPatientID = "STATE";
-  merge.NewPatientID = "P1";
-  merge.NewIssuerOfPatientID = "CITY";
-  CoPatientMergeService(FrontEnd()).Merge(merge, false);
+  for (const auto& [number, issuer] : {std::pair{"S9", "STATE"}, {"C9", "CITY"}}) {
+    Insert("PATIENTMODULE", {{"PATIENTID", number}, {"ISSUEROFPATIENTID", issuer}});
+    TMergeOperationInfo merge;
+    merge.OldPatientID = number;
+    merge.OldIssuerOfPatientID = issuer;
+    merge.NewPatientID = "P1";
+    merge.NewIssuerOfPatientID = "CITY";
+    CoPatientMergeService(FrontEnd()).Merge(merge, false);
+  }
 
   const ServiceConnection smith = LogIn("smith");
   TPatientSearchRequest request;
@@ -200,10 +203,15 @@ TEST_F(PatientSearchTest, APatientOfTwoIssuersStaysWithBothWhenTheRegistrationsA
   }
   // Front ends list a patient's exams that way. Somebody else's former number may be the same.
   request.PatientQueryInfo->IssuerOfPatientID = studies.StudyQueryInfo->IssuerOfPatientID = "CITY";
-  EXPECT_TRUE(CoPatientAndStudyQueryService(smith)
+  for (const auto& [number, count] : {std::pair{"S9", 0u}, {"C9", 1u}}) {
+    request.PatientQueryInfo->PatientID = studies.StudyQueryInfo->PatientID = number;
+    EXPECT_EQ(CoPatientAndStudyQueryService(smith)
                   .GetPatientsMatchingCriteria(request)
-                  .PatientSourceInfoList.empty());
-  EXPECT_THAT(Search(studies, smith), IsEmpty());
+                  .PatientSourceInfoList.size(),
+              count)
+        << number;
+    EXPECT_THAT(Search(studies, smith), SizeIs(2 * count)) << number;
+  }
 }
 
 // As patients come in an emergency, or to the front desk for the first time.
