@@ -339,12 +339,13 @@ class TPatientReminderService : public TZRSecureRemoteADODataModule,
   }
 
   // Whether the form moves the start, and leaves the next date alone. The reminder is due at its
-  // new start then, unless that has passed, or the next date comes after both starts.
+  // new start then, unless that has passed, or the form that entered it had named the second date.
   static bool GoesWithStart(const TPatientReminder& stored, const TPatientReminder& form) {
     const int start = DayNumber(form.StartDate), former = DayNumber(stored.StartDate);
     return form.NextReminderDate == stored.NextReminderDate && start != former &&
            start >= DayNumber(Now()) &&
-           DayNumber(stored.NextReminderDate) <= std::max(start, former);
+           (stored.LastSentDate > 0 ||
+            DayNumber(stored.NextReminderDate) <= std::max(start, former));
   }
 
   // What a colleague has changed while the form was open stays. So does a reminder that was sent,

@@ -236,14 +236,17 @@ TEST_F(PatientReminderTest, TheFirstTimeGoesByTheStart) {
     EXPECT_EQ(service.GetPatientReminderList(7)[0].NextReminderDate, today + next);
   }
 
-  // One that was sent, and doesn't recur, is used again.
-  Execute("UPDATE PATIENTREMINDERS SET FREQUENCYINDAYS = 0, ISACTIVE = 'Y'");
-  TDateTime sent;
-  service.PostReminderSent(7, service.GetPatientReminderList(7)[0].InternalPatientReminderID, sent);
-  TPatientReminderInfoList again = service.GetPatientReminderList(7);
-  again[0].StartDate = today + 60;
-  ASSERT_EQ(service.PostPatientReminderList(7, again, {}, "", stored, keys).ErrorMessage, "");
-  EXPECT_EQ(service.GetPatientReminderList(7)[0].NextReminderDate, today + 60);
+  // One that was sent starts anew.
+  for (const auto& [days, again] : {std::pair{365, 40}, {0, 60}}) {
+    Execute("UPDATE PATIENTREMINDERS SET FREQUENCYINDAYS = " + std::to_string(days));
+    TPatientReminderInfoList form = service.GetPatientReminderList(7);
+    TDateTime sent;
+    service.PostReminderSent(7, form[0].InternalPatientReminderID, sent);
+    form = service.GetPatientReminderList(7);
+    form[0].StartDate = today + again;
+    ASSERT_EQ(service.PostPatientReminderList(7, form, {}, "", stored, keys).ErrorMessage, "");
+    EXPECT_EQ(service.GetPatientReminderList(7)[0].NextReminderDate, today + again);
+  }
 }
 
 // Whoever moves its date still sees the reminder as it was before a colleague stopped it.
