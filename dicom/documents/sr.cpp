@@ -8,10 +8,11 @@
 namespace station {
 namespace {
 
-// Basic Text, Enhanced, Comprehensive and X-Ray Radiation Dose SR.
+// Basic Text, Enhanced, Comprehensive, Comprehensive 3D and X-Ray Radiation Dose SR.
 const DicomClass<TZRDicomSR> reports{
     "1.2.840.10008.5.1.4.1.1.88.11", "1.2.840.10008.5.1.4.1.1.88.22",
-    "1.2.840.10008.5.1.4.1.1.88.33", "1.2.840.10008.5.1.4.1.1.88.67"};
+    "1.2.840.10008.5.1.4.1.1.88.33", "1.2.840.10008.5.1.4.1.1.88.34",
+    "1.2.840.10008.5.1.4.1.1.88.67"};
 const DicomClass<TZRDicomKO> key_objects{"1.2.840.10008.5.1.4.1.1.88.59"};
 
 // The copies of a report in other studies that it remembers.

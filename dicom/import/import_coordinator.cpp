@@ -9,10 +9,11 @@
 namespace station {
 namespace {
 
-// Basic Text, Enhanced, Comprehensive and Mammography CAD SR.
-constexpr std::array<std::string_view, 4> kReports = {
+// Basic Text, Enhanced, Comprehensive, Comprehensive 3D and Mammography CAD SR.
+constexpr std::array<std::string_view, 5> kReports = {
     "1.2.840.10008.5.1.4.1.1.88.11", "1.2.840.10008.5.1.4.1.1.88.22",
-    "1.2.840.10008.5.1.4.1.1.88.33", "1.2.840.10008.5.1.4.1.1.88.50"};
+    "1.2.840.10008.5.1.4.1.1.88.33", "1.2.840.10008.5.1.4.1.1.88.34",
+    "1.2.840.10008.5.1.4.1.1.88.50"};
 
 }  // namespace
 

@@ -24,10 +24,13 @@ class TSRDicomImportModule : public TAbstractDicomImportModule {
 };
 
 // The classes of TZRDicomSR.
-const ImportModule<TSRDicomImportModule> reports{
-    "1.2.840.10008.5.1.4.1.1.88.11", "1.2.840.10008.5.1.4.1.1.88.22",
-    "1.2.840.10008.5.1.4.1.1.88.33", "1.2.840.10008.5.1.4.1.1.88.50",
-    "1.2.840.10008.5.1.4.1.1.88.59", kDoseReport};
+const ImportModule<TSRDicomImportModule> reports{"1.2.840.10008.5.1.4.1.1.88.11",
+                                                 "1.2.840.10008.5.1.4.1.1.88.22",
+                                                 "1.2.840.10008.5.1.4.1.1.88.33",
+                                                 "1.2.840.10008.5.1.4.1.1.88.34",
+                                                 "1.2.840.10008.5.1.4.1.1.88.50",
+                                                 "1.2.840.10008.5.1.4.1.1.88.59",
+                                                 kDoseReport};
 
 // What a report without a document type is filed under.
 int TypeOfUntyped(const TZRDicomSR& sr) {

@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "data/dicomtypes/dicom_errors.h"
+#include "dicom/factory.h"
 #include "dicom/import/import_manager.h"
 #include "dicom/import/object_update.h"
 #include "foundation/config/config_main.h"
@@ -267,6 +268,17 @@ TEST_F(DocumentImportTest, IncompleteDocumentsAreRefusedAndLeaveNoRow) {
               HasSubstr("no content"));
   EXPECT_EQ(Rows("SELECT COUNT(*) FROM SERIESOBJECTS"), "0");
   EXPECT_EQ(Rows("SELECT COUNT(*) FROM PATIENTMODULE"), "0");
+}
+
+// Programs that measure lesions write these.
+TEST_F(DocumentImportTest, MeasurementsInSpaceAreAReport) {
+  const auto report = MakeReport("1.9.2", QUENNIC_REPORT_COMPREHENSIVE);
+  report->SetTitle("Nodules");
+  report->DicomInfo().SetTagStr({0x0008, 0x0016}, "1.2.840.10008.5.1.4.1.1.88.34");
+  ProcessObject(*ReadDicomObject(report->ToBytes()));
+  EXPECT_EQ(Rows("SELECT TITLE, MODALITY FROM SROBJECTS JOIN SERIESOBJECTS USING (SOPINSTANCEUID)"
+                 " JOIN GENERALSERIES USING (SERIESINSTANCEUID)"),
+            "Nodules SR");
 }
 
 TEST_F(DocumentImportTest, TakesReportsOfOtherMakers) {
