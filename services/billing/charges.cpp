@@ -273,7 +273,7 @@ PricedProcedures FindPricedProcedures(DbClient& db, int study) {
 }
 
 void ChargeForMore(DbClient& db, int study, PricedProcedures paid, const std::string& user_name) {
-  if (paid.empty()) return;
+  if (paid.empty() && !IsBilledElsewhere()) return;  // the modality was charged
   for (const auto& [procedure, quantity] : FindPricedProcedures(db, study)) {
     if (quantity > paid[procedure]) return WithdrawCharge(db, study, user_name);
   }

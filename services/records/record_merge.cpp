@@ -69,15 +69,16 @@ int MergeStudies(DbClient& db, const std::string& old_uid, const std::string& ne
       Column<IntArray>(db, {"SELECT INTERNALSTUDYID FROM PATIENTSTUDY"
                             " WHERE INTERNALSTUDYID IN (?, ?) AND 'Y' IN (HL7BILLED, POSTEDCHARGE)",
                             both[0], both[1]});
+  const bool is_one_charged = charged.size() == 1;
   const PricedProcedures paid =
-      charged.size() == 1 ? FindPricedProcedures(db, charged[0]) : PricedProcedures();
+      is_one_charged ? FindPricedProcedures(db, charged[0]) : PricedProcedures();
   Call(db, "MERGESTUDIES",
        {{"MERGEFROMSTUDYINSTANCEUID", old_uid},
         {"MERGETOSTUDYINSTANCEUID", new_uid},
         {"USERNAME", user_name},
         {"ISSAMEPERSON", is_same_person}});
   // What only the other one brings is still to be charged.
-  ChargeForMore(db, study, paid, user_name);
+  if (is_one_charged) ChargeForMore(db, study, paid, user_name);
   ShareWithGroup(db, study, {user_name, ""});  // either of the two may have been in one
   KeepPhysicians(db, people, study);
   WaitIfToBeAmended(db, study);

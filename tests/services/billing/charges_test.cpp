@@ -230,6 +230,15 @@ TEST_F(ChargesTest, WhatIsAddedToAChargedExamIsStillToBeCharged) {
   ASSERT_EQ(Charge(false).ErrorCode, 0);
   study.Comments = "";
   EXPECT_TRUE(save()) << "its own form isn't refused, either";
+
+  // A billing system learns of exams with procedures only.
+  ViewerConfiguration().System().CompleteChargePostingWithoutHL7.SetValue(false);
+  const auto procedures = study.ProcAndStudyDetailSummaryListInfo;
+  study.ProcAndStudyDetailSummaryListInfo = {};
+  save();
+  ASSERT_EQ(Charge(false).ErrorCode, 0);
+  study.ProcAndStudyDetailSummaryListInfo = procedures;
+  EXPECT_FALSE(save());
 }
 
 TEST_F(ChargesTest, ACoverageIsSavedWhileSomebodyElseSavesThePatientsForm) {
