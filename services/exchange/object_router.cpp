@@ -164,8 +164,8 @@ bool RouteStudy(const ServiceConnection& station, DbConnection& connection,
         const bool is_whole =
             is_first_time || (comes_to_fit && Lacks(connection, study, route.destination, earlier));
         const bool is_sent = SendOn(station, connection, study, route, is_whole ? whole : objects);
-        // Another rule may have sent the study there, without priors.
-        if (route.with_priors && (is_sent || (comes_to_fit && !is_whole))) {
+        // The study may have come from there, or another rule has sent it there without priors.
+        if (route.with_priors && (is_sent || comes_to_fit)) {
           DbStatement(connection, "EXECUTE PROCEDURE FIND_PRIORS_ONCE(:STUDY, :RULE)")
               .Execute({{"STUDY", study}, {"RULE", route.rule}});
         }

@@ -1326,6 +1326,16 @@ TEST_F(SendingTest, AReaderGetsThePriorsOfAnExamThatAnotherRuleHasSentThere) {
   Insert("STUDYPLAYERLIST", {{"INTERNALSTUDYID", 1}, {"PLAYERTYPE", 0}, {"LASTNAME", "GREY"}});
   EXPECT_EQ(route(), 1);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM TRANSMITLIST"), 2);
+
+  Execute("DELETE FROM ROUTINGLIST WHERE RULEID = '1'");
+  for (const char* const table : {"ROUTEDPRIORS", "TRANSMITLIST"}) {
+    Execute(std::string("DELETE FROM ") + table);
+  }
+  Execute("UPDATE PATIENTSTUDY SET ORIGINALRECEIVEDAETITLE = 'CLINIC'");
+  for (const char* const name : {"BAILEY", "GREY"}) {
+    Execute("UPDATE STUDYPLAYERLIST SET LASTNAME = :NAME", {{"NAME", name}});
+  }
+  EXPECT_EQ(route(), 2) << "it has come from there";
 }
 
 TEST_F(SendingTest, AnExamThatIsCorrectedGoesWhollyWhereItBelongs) {
