@@ -881,13 +881,12 @@ BEGIN
 END^
 
 -- The words of a physician's first and middle name, a blank before each. Many write the middle initial, titles
--- and degrees behind either: "John A., MD".
+-- and degrees behind either: "John A., MD". What has no vowel is such an abbreviation.
 CREATE OR ALTER PROCEDURE GIVEN_NAMES (FIRSTNAME VARCHAR(64), MIDDLENAME VARCHAR(64))
 RETURNS (FIRSTNAMES VARCHAR(200), MIDDLENAMES VARCHAR(200))
 AS
-  DECLARE TITLES VARCHAR(200) = ' DR DRMED MED PROF JR SR II III IV MD DO PHD MBBS MPH DDS DMD DPM DC OD ';
-  DECLARE FELLOWS VARCHAR(200) = ' FACR FACS FACP FACC FACOG FACEP FAAP FAAFP FAAOS FRCR FRCS FRCP FRCPC MRCP ';
-  DECLARE NURSES VARCHAR(200) = ' NP NPC DNP FNP FNPC FNPBC CNP CRNP APN APNP APRN ARNP CRNA CNM MSN PA PAC RN RT ';
+  DECLARE DEGREES VARCHAR(200) = ' II III IV PROF MED DRMED DO OD PA PAC ANP ACNP APN APNP APRN ARNP CRNA ';
+  DECLARE FELLOWS VARCHAR(200) = ' FACR FACS FACP FACC FACOG FACEP FAAP FAAFP FAAOS ';
   DECLARE WORDS VARCHAR(200);
   DECLARE WORD VARCHAR(64);
   DECLARE ISMIDDLE BOOLEAN = FALSE;
@@ -903,7 +902,7 @@ BEGIN
     ISMIDDLE = ISMIDDLE OR WORD = '^' OR (CHAR_LENGTH(WORD) = 1 AND CHAR_LENGTH(FIRSTNAMES) > 2);
     IF (WORD IN ('', '^') OR
         ((ISMIDDLE OR FIRSTNAMES > '') AND CHAR_LENGTH(WORD) > 1 AND
-         (TITLES || FELLOWS || NURSES CONTAINING ' ' || WORD || ' ' OR
+         (UPPER(WORD) SIMILAR TO '[BCDFGHJ-NP-TV-XZ]+' OR DEGREES || FELLOWS CONTAINING ' ' || WORD || ' ' OR
           EXISTS(SELECT 1 FROM USERSUFFIX
                   WHERE REPLACE(REPLACE(SUFFIX, '.', ''), '-', '') COLLATE UNICODE_CI_AI = :WORD)))) THEN CONTINUE;
     IF (ISMIDDLE) THEN MIDDLENAMES = MIDDLENAMES || ' ' || WORD;
@@ -914,8 +913,8 @@ END^
 
 -- The user whom services, devices and open forms mean by a name: last and first name are spelled alike, and no
 -- middle name has another initial. Whoever bears the name comes before those who have given it up, then the one
--- of whom it tells more, then the one whom the study had, then the one without a middle name if it has none. If
--- several are left, it is none of them.
+-- of whom it tells more, then the one whom the study had, then one whose account is active, then the one whose whole
+-- name it is. If several are left, it is none of them.
 CREATE OR ALTER FUNCTION USER_MEANT (
   LASTNAME VARCHAR(64), FIRSTNAME VARCHAR(64), MIDDLENAME VARCHAR(64), NAMESUFFIX VARCHAR(64), KNOWNID INTEGER)
 RETURNS INTEGER
@@ -929,18 +928,20 @@ AS
 BEGIN
   EXECUTE PROCEDURE GIVEN_NAMES(FIRSTNAME, MIDDLENAME) RETURNING_VALUES FIRSTNAMES, MIDDLENAMES;
   FOR SELECT N.USERID,
-             IIF(N.ISPRESENT, 64, 0) +
-             IIF('' IN (G.MIDDLENAMES, :MIDDLENAMES), IIF(G.MIDDLENAMES = :MIDDLENAMES, 1, 0),
-                 IIF(G.MIDDLENAMES COLLATE UNICODE_CI_AI = :MIDDLENAMES, 32, 16)) +
+             IIF(N.ISPRESENT, 128, 0) +
+             IIF('' IN (G.MIDDLENAMES, :MIDDLENAMES), 0,
+                 IIF(G.MIDDLENAMES COLLATE UNICODE_CI_AI = :MIDDLENAMES, 64, 32)) +
              IIF(REPLACE(N.NAMESUFFIX, '.', '') COLLATE UNICODE_CI_AI = REPLACE(:NAMESUFFIX, '.', ''), 16, 0) +
              IIF(N.LASTNAME COLLATE UNICODE_CI_AI = :LASTNAME, 8, 0) +
-             IIF(N.USERID = :KNOWNID, 2, 0)
+             IIF(N.USERID = :KNOWNID, 4, 0) +
+             IIF(N.STATUS IS DISTINCT FROM 'INACTIVE', 2, 0) +
+             IIF(IS_SPELLED_ALIKE(G.FIRSTNAMES || G.MIDDLENAMES, :FIRSTNAMES || :MIDDLENAMES), 1, 0)
         FROM (SELECT *
-                FROM (SELECT TRUE AS ISPRESENT, USERID, LASTNAME, FIRSTNAME, MIDDLENAME, NAMESUFFIX
+                FROM (SELECT TRUE AS ISPRESENT, USERID, STATUS, LASTNAME, FIRSTNAME, MIDDLENAME, NAMESUFFIX
                         FROM USERLIST
                        WHERE LASTNAME COLLATE UNICODE_CI_AI STARTING WITH LEFT(:LASTNAME, 1)  -- by its index
                        UNION ALL
-                      SELECT FALSE, F.USERID, F.LASTNAME, F.FIRSTNAME,
+                      SELECT FALSE, F.USERID, U.STATUS, F.LASTNAME, F.FIRSTNAME,
                              COALESCE(NULLIF(F.MIDDLENAME, ''),
                                       (SELECT LEFT(MIDDLENAMES, 64) FROM GIVEN_NAMES(U.FIRSTNAME, U.MIDDLENAME))),
                              F.NAMESUFFIX

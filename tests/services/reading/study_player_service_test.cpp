@@ -185,10 +185,26 @@ TEST_F(StudyPlayerServiceTest, NamesakesAreToldApart) {
   EXPECT_THAT(ListOf("son"), ElementsAre(2, 3));
 }
 
+TEST_F(StudyPlayerServiceTest, OfTwoAccountsTheOneWithTheWholeNameOrTheActiveOneIsMeant) {
+  AddReader("li", "Chen");
+  AddReader("wei", "Chen");
+  Execute("UPDATE USERLIST SET FIRSTNAME = 'Li' WHERE USERNAME = 'li'");
+  Execute("UPDATE USERLIST SET FIRSTNAME = 'Li Wei' WHERE USERNAME = 'wei'");
+  constexpr const char* kAdd =
+      "INSERT INTO STUDYPLAYERLIST (INTERNALSTUDYID, PLAYERTYPE, LASTNAME, FIRSTNAME, MIDDLENAME)"
+      " VALUES (:STUDY, 0, 'CHEN', 'LI', 'WEI')";
+  Execute(kAdd, {{"STUDY", 1}});
+  EXPECT_THAT(ListOf("wei"), ElementsAre(1));
+  Execute("UPDATE USERLIST SET FIRSTNAME = 'Li' WHERE USERNAME = 'wei'");
+  Execute("UPDATE USERLIST SET STATUS = 'INACTIVE' WHERE USERNAME = 'li'");
+  Execute(kAdd, {{"STUDY", 2}});
+  EXPECT_THAT(ListOf("wei"), ElementsAre(1, 2));
+}
+
 TEST_F(StudyPlayerServiceTest, AnotherMiddleInitialMeansAColleagueWhoIsNoUser) {
   AddReader("sue", "Smith");
   Execute("UPDATE USERLIST SET MIDDLENAME = 'Élise Maria' WHERE USERNAME = 'sue'");
-  Execute("INSERT INTO USERSUFFIX (SUFFIX) VALUES ('M.H.S.')");
+  Execute("INSERT INTO USERSUFFIX (SUFFIX) VALUES ('R.P.A.-C.')");
   for (const auto& [middle_name, is_sue] : {std::pair("B.", false),
                                             {"Bea", false},
                                             {"E.", true},
@@ -201,7 +217,8 @@ TEST_F(StudyPlayerServiceTest, AnotherMiddleInitialMeansAColleagueWhoIsNoUser) {
                                             {"Ph.D., FACR", true},
                                             {"DPM", true},
                                             {"NP-C", true},
-                                            {"MHS", true},
+                                            {"RPA-C", true},
+                                            {"BDS", true},
                                             {"", true},
                                             {"B", false}}) {
     TStudyPlayer player = Reader("Smith");
