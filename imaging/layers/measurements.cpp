@@ -47,6 +47,7 @@ struct Scale {
 
 // A region of an ultrasound image has a size of its own.
 Scale ScaleOf(const MeasuredImage& image, const std::optional<TFloat64Point>& region_size) {
+  if (region_size == TFloat64Point()) return {};
   if (region_size) return {*region_size, true};
   if (image.PixelSize.X > 0 && image.PixelSize.Y > 0) return {image.PixelSize, true};
   return {};

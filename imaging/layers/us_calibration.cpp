@@ -6,7 +6,7 @@
 namespace station {
 namespace {
 
-constexpr int kCentimeters = 3;
+constexpr int kCentimeters = 3, kSeconds = 4;
 enum SpatialFormat { k2D = 1, kMMode = 2 };
 
 // A region names its last pixels, and reaches to their outer edges.
@@ -52,6 +52,16 @@ bool IsVertical(std::span<const TFloat64Point> points) {
   return right.X - left.X <= std::max(kUnsteady, kAskew * (bottom.Y - top.Y));
 }
 
+// For points that no region measures, the size counts that the image states for all its pixels. Not
+// in a Doppler curve, where it would turn seconds and velocities into centimeters.
+std::optional<TFloat64Point> SizeElsewhere(std::span<const TZRUSRegionCalibration> regions,
+                                           std::span<const TFloat64Point> points) {
+  const bool is_time = std::ranges::any_of(regions, [&](const TZRUSRegionCalibration& region) {
+    return region.PhysicalUnitsXDirection == kSeconds && HasAll(region, points);
+  });
+  return is_time ? std::optional(TFloat64Point()) : std::nullopt;
+}
+
 }  // namespace
 
 std::optional<TFloat64Point> USPixelSize(std::span<const TZRUSRegionCalibration> regions,
@@ -61,7 +71,7 @@ std::optional<TFloat64Point> USPixelSize(std::span<const TZRUSRegionCalibration>
   for (const TZRUSRegionCalibration& region : regions) {
     if (Measures(region, is_vertical) && HasAll(region, points)) return PixelSize(region);
   }
-  return {};
+  return SizeElsewhere(regions, points);
 }
 
 std::optional<TFloat64Point> USPixelSizeOfArea(std::span<const TZRUSRegionCalibration> regions,
@@ -69,7 +79,7 @@ std::optional<TFloat64Point> USPixelSizeOfArea(std::span<const TZRUSRegionCalibr
   const auto found = std::ranges::find_if(regions, [&](const TZRUSRegionCalibration& region) {
     return MeasuresAcross(region) && MeasuresDown(region) && HasAll(region, polygon);
   });
-  return found == regions.end() ? std::nullopt : std::optional(PixelSize(*found));
+  return found == regions.end() ? SizeElsewhere(regions, polygon) : PixelSize(*found);
 }
 
 std::optional<TFloat64Point> USPixelSize(std::span<const TZRUSRegionCalibration> regions) {

@@ -10,7 +10,7 @@ namespace station {
 
 // Centimeters from column to column and from row to row, by the first region of an ultrasound image
 // that measures lengths and has all these points, which are places in the image. Of a region that
-// shows movements over time, only vertical lines have a length.
+// shows movements over time, only vertical lines have a length; 0 for all others there.
 std::optional<TFloat64Point> USPixelSize(std::span<const TZRUSRegionCalibration> regions,
                                          std::span<const TFloat64Point> points);
 // The same for the area within a polygon. Some devices don't say of a region what it shows.

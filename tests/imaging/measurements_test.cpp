@@ -138,6 +138,7 @@ TEST(Measurements, UltrasoundHasASizeByRegion) {
     EXPECT_NEAR(CalcLength(image, std::array{from, to}).Value, length, 1e-9)
         << from.X << ' ' << to.X;
   }
+  EXPECT_FALSE(CalcLength(image, std::array{cases[3].From, cases[3].To}).IsCalibrated) << "a time";
   EXPECT_NEAR(CalcArea(image, Oval{{50, 50}, {10, 0}, {0, 10}}).Value, std::numbers::pi * 0.02,
               1e-9);
   EXPECT_NEAR(CalcArea(image, Oval{{95, 50}, {10, 0}, {0, 10}}).Value, std::numbers::pi * 100,
