@@ -213,6 +213,7 @@ TEST_F(StudyPlayerServiceTest, AnotherMiddleInitialMeansAColleagueWhoIsNoUser) {
                                             {"B. MD", false},
                                             {"BEATRICE", false},
                                             {"LEE", false},
+                                            {"T.J.", false},
                                             {"Dr. med.", true},
                                             {"Ph.D., FACR", true},
                                             {"DPM", true},
