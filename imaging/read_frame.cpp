@@ -1,16 +1,15 @@
 #include "imaging/read_frame.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <cstring>
 #include <span>
 #include <string>
-#include <string_view>
 
 #include <boost/algorithm/string/predicate.hpp>
 
 #include "data/dicomtypes/dicom_errors.h"
+#include "data/dicomtypes/sop_classes.h"
 #include "imaging/suv.h"
 
 namespace station {
@@ -272,13 +271,9 @@ std::shared_ptr<ImageFrame> ReadPixels(const TZRDicomImage& image, int number) {
 // A film of how a tracer or a contrast agent comes and goes, whose device has left the window to
 // the viewer.
 bool IsFilmOfAgent(const TZRDicomImage& image) {
-  constexpr std::array<std::string_view, 3> kFilms = {
-      "1.2.840.10008.5.1.4.1.1.20",    // nuclear medicine
-      "1.2.840.10008.5.1.4.1.1.12.1",  // angiography
-      "1.2.840.10008.5.1.4.1.1.12.2",  // fluoroscopy
-  };
   const TZRImageAttribute& attribute = image.ImageAttribute;
-  return std::ranges::count(kFilms, image.SeriesObjectAttribute.SOPClassUID()) > 0 &&
+  const std::string sop_class = image.SeriesObjectAttribute.SOPClassUID();
+  return (sop_class == "1.2.840.10008.5.1.4.1.1.20" || IsAngiographySOPClass(sop_class)) &&
          attribute.NumberOfFrames() > 1 && attribute.BitsAllocated() <= 16 &&
          !(attribute.WindowWidth(0).front() > 0);
 }

@@ -43,4 +43,13 @@ bool IsUltrasoundSOPClass(std::string_view uid) {
   return std::ranges::find(kClasses, uid) != std::end(kClasses);
 }
 
+bool IsAngiographySOPClass(std::string_view uid) {
+  constexpr std::string_view kClasses[] = {
+      "1.2.840.10008.5.1.4.1.1.12.1",
+      "1.2.840.10008.5.1.4.1.1.12.2",  // fluoroscopy
+      "1.2.840.10008.5.1.4.1.1.12.3",  // two planes at once, retired
+  };
+  return std::ranges::find(kClasses, uid) != std::end(kClasses);
+}
+
 }  // namespace station

@@ -8,5 +8,6 @@ namespace station {
 bool IsProjectionRadiographySOPClass(std::string_view uid);
 bool IsMammographySOPClass(std::string_view uid);  // tomosynthesis, too
 bool IsUltrasoundSOPClass(std::string_view uid);
+bool IsAngiographySOPClass(std::string_view uid);  // fluoroscopy, too
 
 }  // namespace station

@@ -9,6 +9,7 @@
 
 #include "data/dicomtypes/dicom_codes.h"
 #include "data/dicomtypes/dicom_errors.h"
+#include "data/dicomtypes/sop_classes.h"
 #include "dicom/pstate/window.h"
 #include "dicom/video.h"
 #include "dicomlib/pstate/lookup_table.h"
@@ -286,7 +287,13 @@ double TZRImageAttribute::DoseByValue() const {
   return is_absolute ? GetTagFloat({0x3004, 0x000E}) : 0;
 }
 
+// That of an angiogram leads to X-ray intensities, not to what is displayed.
+bool TZRImageAttribute::HasModalityLUT() const {
+  return GetTagSQ({0x0028, 0x3000}) && !IsAngiographySOPClass(GetTagStr({0x0008, 0x0016}));
+}
+
 TLUTSequence TZRImageAttribute::ModalityLUTSequence() const {
+  if (!HasModalityLUT()) return {};
   return ReadTable(*this, DCMGetModalityLUTSequence, PixelRepresentation() == 1);
 }
 TLUTSequence TZRImageAttribute::VOILUTSequence(int frame) const {
@@ -297,9 +304,8 @@ TLUTSequence TZRImageAttribute::VOILUTSequence(int frame) const {
   quennic::LookupTable table;
   table.read(*item);
   // Its values are those behind the modality's table or rescaling.
-  const bool has_table = GetTagSQ({0x0028, 0x3000});
   return station::ReadTable(
-      table, !has_table && (PixelRepresentation() == 1 || Rescale(frame).Intercept < 0));
+      table, !HasModalityLUT() && (PixelRepresentation() == 1 || Rescale(frame).Intercept < 0));
 }
 TLUTSequence TZRImageAttribute::PresentationLUTSequence() const {
   return ReadTable(*this, DCMGetPresentationLUTSequence, false);

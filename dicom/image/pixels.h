@@ -142,6 +142,7 @@ struct VEXDRA_EXPORTED TZRImageAttribute : TDicomInfo {
  private:
   // The data set itself where no functional group has it, as some makers write.
   TDicomInfo FrameVOI(int frame) const;
+  bool HasModalityLUT() const;
   int IconValue(DcmTagKey tag) const;
   void CopyFrameValues(const TZRImageAttribute& source);
 
