@@ -279,6 +279,25 @@ void ChargeForMore(DbClient& db, int study, PricedProcedures paid, const std::st
   }
 }
 
+bool HasTypeOfPayer(DbClient& db, int patient) {
+  return Value<int>(db, {"SELECT 1 FROM PATIENTMODULE WHERE INTERNALPATIENTID = ?"
+                         " AND FINANCIALTYPEID IS NOT DISTINCT FROM"
+                         " COALESCE(PAYER_TYPE_ON(INTERNALPATIENTID, CURRENT_TIMESTAMP),"
+                         " FINANCIALTYPEID)",
+                         patient})
+      .has_value();
+}
+
+void TakeTypeOfPayer(DbClient& db, int patient, const StudyEditor& editor) {
+  const auto type =
+      Value<int>(db, {"SELECT PAYER_TYPE_ON(?, CURRENT_TIMESTAMP) FROM RDB$DATABASE", patient});
+  if (!type) return;
+  Execute(db, {"UPDATE PATIENTMODULE SET FINANCIALTYPEID = ?, LASTUPDATEUSER = ?,"
+               " CHANGEDBYSESSION = ?"
+               " WHERE INTERNALPATIENTID = ? AND FINANCIALTYPEID IS DISTINCT FROM ?",
+               *type, editor.user_name, editor.session_guid, patient, *type});
+}
+
 void PostAccount(DbClient& db, int patient, AccountChange change) {
   if (!IsBilledElsewhere()) return;
   constexpr const char* kAdded = "ACCOUNT ADDED";

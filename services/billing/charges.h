@@ -37,6 +37,11 @@ PricedProcedures FindPricedProcedures(DbClient& db, int study);
 // Has a study charged again that has got more than that since. Call it in a ChangeScope.
 void ChargeForMore(DbClient& db, int study, PricedProcedures paid, const std::string& user_name);
 
+// The insurer who pays first today decides how a patient is charged, unless a user has chosen
+// another type. The first returns whether none has; ask before you change the insurances.
+bool HasTypeOfPayer(DbClient& db, int patient);
+void TakeTypeOfPayer(DbClient& db, int patient, const StudyEditor& editor);
+
 // Tells the billing system, where there is one, that a patient's account is new or has changed.
 enum class AccountChange { New, Changed };
 void PostAccount(DbClient& db, int patient, AccountChange change);

@@ -68,22 +68,6 @@ void CheckInsurer(DbClient& db, int company) {
   }
 }
 
-// The insurer of the first active coverage decides how the patient is charged.
-void UpdateFinancialType(DbClient& db, int coverage, const std::string& user,
-                         const std::string& session) {
-  for (const int patient : Column<IntArray>(
-           db, {"SELECT INTERNALPATIENTID FROM PATIENTCOVERAGEMAP WHERE INTERNALCOVERAGEID = ?",
-                coverage})) {
-    const auto type =
-        Value<int>(db, {"SELECT PAYER_TYPE_ON(?, CURRENT_TIMESTAMP) FROM RDB$DATABASE", patient});
-    if (!type) continue;
-    Execute(db, {"UPDATE PATIENTMODULE SET FINANCIALTYPEID = ?, LASTUPDATEUSER = ?,"
-                 " CHANGEDBYSESSION = ?"
-                 " WHERE INTERNALPATIENTID = ? AND FINANCIALTYPEID IS DISTINCT FROM ?",
-                 *type, user, session, patient, *type});
-  }
-}
-
 class TInsuredCoverageInfoService : public TZRSecureRemoteADODataModule,
                                     public IInsuredCoverageInfoService {
  public:
@@ -129,7 +113,7 @@ class TInsuredCoverageInfoService : public TZRSecureRemoteADODataModule,
                       " VALUES (?, ?)",
                       InternalPatientID, key});
       PostAccount(*this, InternalPatientID, AccountChange::New);
-      UpdateFinancialType(*this, key, CallerName(UserName), SessionGUID());
+      TakeTypeOfPayer(*this, InternalPatientID, {CallerName(UserName), SessionGUID()});
       AuditPatient(*this, InternalPatientID, CallerName(UserName), "COVERAGE ADDED", "INSURANCE");
       InsuredCoverageInfoOut = Find(WithKey(key));
     });
@@ -168,7 +152,9 @@ class TInsuredCoverageInfoService : public TZRSecureRemoteADODataModule,
         MoveUp(InternalPatientID, move, stored.CoverageLevelID == move.from ? -1 : key);
       }
       PostAccount(*this, InternalPatientID, AccountChange::Changed);
-      UpdateFinancialType(*this, key, CallerName(UserName), SessionGUID());
+      for (const int patient : PatientsOf(key)) {
+        TakeTypeOfPayer(*this, patient, {CallerName(UserName), SessionGUID()});
+      }
       AuditPatient(*this, InternalPatientID, CallerName(UserName), "COVERAGE UPDATED", "INSURANCE");
       InsuredCoverageInfoOut = Find(WithKey(key));
     });
@@ -190,11 +176,14 @@ class TInsuredCoverageInfoService : public TZRSecureRemoteADODataModule,
   TDBPostResultInfo RemoveInsuredCoverage(int InternalPatientID, int InternalCoverageID) override {
     return WriteScope([&](TDBPostResultInfo&) {
       const int patient = PresentPatientKey(*this, InternalPatientID);
+      const bool follows_payer = HasTypeOfPayer(*this, patient);
       if (Execute(*this, {"DELETE FROM PATIENTCOVERAGEMAP"
                           " WHERE INTERNALCOVERAGEID = ? AND INTERNALPATIENTID = ?",
                           InternalCoverageID, patient}) == 0) {
         return;
       }
+      PostAccount(*this, patient, AccountChange::Changed);
+      if (follows_payer) TakeTypeOfPayer(*this, patient, {SessionUserName(), SessionGUID()});
       AuditPatient(*this, patient, SessionUserName(), "COVERAGE REMOVED", "INSURANCE");
     });
   }
@@ -212,12 +201,16 @@ class TInsuredCoverageInfoService : public TZRSecureRemoteADODataModule,
  private:
   static Sql WithKey(int coverage) { return {"WHERE T.INTERNALCOVERAGEID = ?", coverage}; }
 
+  IntArray PatientsOf(int coverage) {
+    return Column<IntArray>(
+        *this, {"SELECT INTERNALPATIENTID FROM PATIENTCOVERAGEMAP WHERE INTERNALCOVERAGEID = ?",
+                coverage});
+  }
+
   // Users only read coverages of patients whom they see. If a coverage has lost its patients, only
   // users who see all patients read it.
   TInsuredCoverageInfo Visible(const TInsuredCoverageInfo& coverage) {
-    IntArray patients = Column<IntArray>(
-        *this, {"SELECT INTERNALPATIENTID FROM PATIENTCOVERAGEMAP WHERE INTERNALCOVERAGEID = ?",
-                coverage.InternalCoverageID});
+    IntArray patients = PatientsOf(coverage.InternalCoverageID);
     if (patients.empty()) patients.push_back(-1);
     const bool is_visible = std::ranges::any_of(
         patients, [&](int patient) { return SeesPatient(*this, SessionUserID(), patient); });

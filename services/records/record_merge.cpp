@@ -105,10 +105,12 @@ IntArray MergePatient(DbClient& db, const TMergeOperationInfo& merge) {
     for (const auto& [old_uid, new_uid] : CommonStudies(db, merge)) {
       joined.push_back(MergeStudies(db, old_uid, new_uid, merge.UserName, /*is_same_person=*/true));
     }
+    const bool follows_payer = HasTypeOfPayer(db, new_patient);
     Call(db, "MERGEPATIENTS",
          {{"MERGEFROMINTERNALPATIENTID", old_patient},
           {"MERGETOINTERNALPATIENTID", new_patient},
           {"USERNAME", merge.UserName}});
+    if (follows_payer) TakeTypeOfPayer(db, new_patient, {merge.UserName, ""});
   });
   return joined;
 }

@@ -313,6 +313,62 @@ TEST_F(ChargesTest, PatientsAreChargedByTheInsurerOfTheirFirstLevel) {
   EXPECT_THAT(Charge().ErrorMessage, HasSubstr("Insurer"));
 }
 
+TEST_F(ChargesTest, ThePatientsTypeFollowsWhoeverPaysFirstUntilAUserChoosesAnother) {
+  ViewerConfiguration().System().CompleteChargePostingWithoutHL7.SetValue(false);
+  Insert("FINANCIALTYPE", {{"FINANCIALTYPEID", 6}, {"FINANCIALTYPENAME", "PUBLIC"}});
+  Insert("INSURANCECOMPANY", {{"COMPANYID", 8}, {"COMPANYNAME", "Roll"}, {"FINANCIALTYPEID", 6}});
+  CoPatientRegistrationInfoService registration(admin_);
+  TPatientRegistrationInfo patient;
+  TInsuredCoverageSummaryList levels;
+  TFinancialTypeInfoArray types;
+  const auto put_first = [&](int company) {
+    registration.GetPatientRegAndInsuredCoverageSummary(7, "", {}, patient, levels, types);
+    for (TInsuredCoverageSummaryInfo& level : levels) {
+      const bool is_first = level.InsurancePayerName == (company == 8 ? "Roll" : "Rock");
+      level.CoverageLevelID = is_first ? 1 : 2;
+      level.CoverageLevel = is_first ? "PRIMARY" : "SECONDARY";
+    }
+    Execute("DELETE FROM MIRTH_HL7_QUEUE");
+    EXPECT_EQ(registration.UpdatePatientRegistration(patient, "", "", patient, levels).ErrorMessage,
+              "");
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM MIRTH_HL7_QUEUE"), 1);
+    return Number("SELECT FINANCIALTYPEID FROM PATIENTMODULE");
+  };
+  TInsuredCoverageInfo coverage, out;
+  coverage.ActiveCoverage = "A";
+  for (const int company : {8, 9}) {
+    coverage.InsuranceCompanyID = company;
+    ++coverage.CoverageLevelID;
+    ASSERT_EQ(coverages_.AddInsuredCoverage(7, coverage, "", "", out).ErrorMessage, "");
+  }
+  EXPECT_EQ(put_first(9), 5);
+  EXPECT_EQ(put_first(8), 6);
+  Execute("UPDATE PATIENTMODULE SET FINANCIALTYPEID = 2");
+  EXPECT_EQ(put_first(9), 2) << "who pays alone";
+
+  Execute("UPDATE PATIENTMODULE SET FINANCIALTYPEID = 5");
+  Execute("DELETE FROM MIRTH_HL7_QUEUE");
+  coverages_.RemoveInsuredCoverage(7, out.InternalCoverageID);
+  EXPECT_EQ(Number("SELECT FINANCIALTYPEID FROM PATIENTMODULE"), 6);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM MIRTH_HL7_QUEUE"), 1);
+
+  // The other registration says that the patient pays alone, but no insurer there says otherwise.
+  for (const int other : {8, 10}) {
+    AddPatient("P" + std::to_string(other), {{"INTERNALPATIENTID", other}, {"FINANCIALTYPEID", 2}});
+    const int insured = other == 8 ? 7 : 8;
+    if (other == 8) {
+      CoPatientStudySeriesRecordService(admin_).MergePatientRecords("", insured, other);
+    } else {
+      patient = registration.GetPatientRegistration(other);
+      EXPECT_EQ(
+          registration.MergePatientRegistrations("", "", insured, other, patient, patient, levels)
+              .ErrorMessage,
+          "");
+    }
+    EXPECT_EQ(Number("SELECT FINANCIALTYPEID FROM PATIENTMODULE"), 6) << other;
+  }
+}
+
 TEST_F(ChargesTest, TheInsurerOfTheDayCountsOnceAPatientHasChangedIt) {
   Insert("FINANCIALTYPE", {{"FINANCIALTYPEID", 6}, {"FINANCIALTYPENAME", "PUBLIC"}});
   Insert("INSURANCECOMPANY", {{"COMPANYID", 8}, {"COMPANYNAME", "Roll"}, {"FINANCIALTYPEID", 6}});
