@@ -51,7 +51,8 @@ class RegistrationTest : public WorklistTest {
         CoPatientRegistrationInfoService(clerk).GetPatientRegistration(mine.InternalPatientID);
     change(theirs.PatientAllergyList);
     ASSERT_EQ(Save(clerk, theirs).ErrorMessage, "");
-    desk_.UpdateFinancialType("P1", 1);  // beside the form, which may be saved since
+    // Beside the form, which may be saved since.
+    desk_.UpdateFinancialType("P1", mine.FinancialTypeID == 1 ? 2 : 1);
     mine.PatientAllergyList.Add().AllergyName = "Eggs";
     ASSERT_EQ(Save(admin_, mine).ErrorMessage, "");
   }
@@ -300,6 +301,22 @@ TEST_F(RegistrationTest, AllergiesOfOneNameStayApart) {
   });
   EXPECT_THAT(Each(mine.PatientAllergyList, &TPatientAllergyInfo::AllergyNote),
               testing::ElementsAre("Plaster", "Bees and hornets", "Wasps", "", "Latex"));
+}
+
+TEST_F(RegistrationTest, AFormThatGoesOnWithWhatItHasSentKeepsAColleaguesAllergyOfTheSameName) {
+  AddPatient("P1", {{"INTERNALPATIENTID", 7}});
+  Patient mine = desk_.GetPatientRegistration(7);
+  mine.PatientAllergyList.Add().AllergyName = "Other";
+  mine.PatientAllergyList[0].AllergyNote = "Nuts";
+  const Patient sent = mine;
+  AddEggsBesideColleague(mine, [](TPatientAllergyInfoList& theirs) {
+    theirs.Add().AllergyName = "Other";
+    theirs[1].AllergyNote = "Wool";
+  });
+  mine = sent;
+  ASSERT_EQ(Save(admin_, mine).ErrorMessage, "");
+  EXPECT_THAT(Each(mine.PatientAllergyList, &TPatientAllergyInfo::AllergyNote),
+              testing::UnorderedElementsAre("Nuts", "Wool", ""));
 }
 
 TEST_F(RegistrationTest, AnOlderFormDoesNotPutInsurancesBackIntoTheirFormerOrder) {
