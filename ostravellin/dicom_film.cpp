@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 #include <cmath>
+#include <cstdlib>
 #include <cstring>
 #include <stdexcept>
 #include <string_view>
@@ -87,8 +88,8 @@ double DicomFilm::FrameTime() const {
   }
   if (count > 1 && sum > 0) return sum / (count - 1);
   for (const auto& [group, element] : kFrameRates) {
-    const double rate = DCMGetDICOMTagFloat64(dataset, group, element);
-    if (rate > 0) return 1000 / rate;
+    const int rate = std::atoi(DCMGetDICOMTagStr(dataset, group, element));
+    if (rate > 0) return 1000.0 / rate;
   }
   return kUnknown;
 }

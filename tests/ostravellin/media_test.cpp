@@ -290,6 +290,21 @@ TEST_F(MediaTest, FilmsBecomeVideosUnlessThatLosesMoreThanSharpness) {
   }
 }
 
+TEST_F(MediaTest, AFilmThatOnlyTellsItsRateKeepsItsSpeed) {
+  for (const std::uint16_t group : {0x0018, 0x0008}) {
+    const quennic::ObjectOwner film = MakeFilm(3, 8, 0);
+    DcmItem* const dataset = DCMGetDICOMDataset(film.get());
+    DCMRemoveDICOMTag(dataset, 0x0018, 0x1065);
+    DCMSetDICOMTagStr(dataset, group, group == 0x0018 ? 0x0040 : 0x2144, "50");
+    _DcmFileFormatHnd* made = nullptr;
+    char work_file[OSTRAVELLIN_PATH];
+    ASSERT_TRUE(DCMTranscodeJpegOrJpeg2000LossyToMedia(film.get(), &made, work_file));
+    const quennic::ObjectOwner video(made);
+    std::filesystem::remove(work_file);
+    EXPECT_EQ(DCMGetDICOMTagFloat64(DCMGetDICOMDataset(made), 0x0018, 0x1063), 20);
+  }
+}
+
 TEST_F(MediaTest, AnOlderVideoBecomesH264) {
   const std::string stream = EncodeBrighteningVideo();
   const quennic::ObjectOwner old(DCMNewDDO());
