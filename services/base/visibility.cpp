@@ -79,6 +79,15 @@ Sql HasVisibleStudy(const TDetailedUser& user, StudyScope scope = StudyScope::Al
   return {"EXISTS(%s)", studies.GetSQLStatement()};
 }
 
+// Whether another registration of the patient was a visible issuer's before it was merged.
+Sql CameFromVisibleIssuer(const TDetailedUser& user, SqlName patient_column) {
+  return {
+      "EXISTS(SELECT 1 FROM MERGEDROWS MERGED WHERE MERGED.INTERNALPATIENTID = %s"
+      " AND MERGED.TABLENAME = 'FORMERKEY' AND %s)",
+      patient_column,
+      VisibleIssuers(user, "COALESCE(MERGED.MERGEDISSUEROFPATIENTID, MERGED.ISSUEROFPATIENTID)")};
+}
+
 bool SeesPatientWithoutStudies(DbClient& db, const TDetailedUser& user, int patient) {
   TSQLSelect search({"SELECT 1 FROM PATIENTMODULE P"});
   search.AddCriteria({"P.INTERNALPATIENTID = ?", patient});
@@ -113,15 +122,19 @@ Sql VisibleIssuers(const TDetailedUser& user, SqlName issuer_column) {
   return IsIn(issuer_column, issuers);
 }
 
-Sql PatientsOfVisibleIssuers(const TDetailedUser& user, SqlName issuer_column,
-                             SqlName patient_column) {
-  const Sql visible = LoggedPatientsOfVisibleIssuers(user, issuer_column, patient_column);
+Sql PatientsOfVisibleIssuers(const TDetailedUser& user) {
+  const Sql visible =
+      LoggedPatientsOfVisibleIssuers(user, "P.ISSUEROFPATIENTID", "P.INTERNALPATIENTID");
   if (visible.empty()) return {};
-  return {
-      "%s OR EXISTS(SELECT 1 FROM MERGEDROWS MERGED WHERE MERGED.INTERNALPATIENTID = %s"
-      " AND MERGED.TABLENAME = 'FORMERKEY' AND %s)",
-      visible, patient_column,
-      VisibleIssuers(user, "COALESCE(MERGED.MERGEDISSUEROFPATIENTID, MERGED.ISSUEROFPATIENTID)")};
+  return {"%s OR %s", visible, CameFromVisibleIssuer(user, "P.INTERNALPATIENTID")};
+}
+
+Sql StudiesOfVisibleIssuers(const TDetailedUser& user) {
+  const Sql visible =
+      LoggedPatientsOfVisibleIssuers(user, "S.ISSUEROFPATIENTID", "S.INTERNALPATIENTID");
+  if (visible.empty()) return {};
+  return {"%s OR (S.WASMERGED = 'Y' AND %s)", visible,
+          CameFromVisibleIssuer(user, "S.INTERNALPATIENTID")};
 }
 
 Sql LoggedPatientsOfVisibleIssuers(const TDetailedUser& user, SqlName issuer_column,
@@ -183,7 +196,7 @@ void AddVisibleStudies(TSQLSelect& search, const TDetailedUser& user, SqlName pl
     }
     search.AddCriteria(status.SQLSubCriteria());
   }
-  search.AddCriteria(PatientsOfVisibleIssuers(user, "S.ISSUEROFPATIENTID", "S.INTERNALPATIENTID"));
+  search.AddCriteria(StudiesOfVisibleIssuers(user));
 }
 
 bool SeesStudy(DbClient& db, int user_id, const std::string& study_uid, StudyScope scope) {

@@ -11,12 +11,12 @@ namespace station {
 
 // The issuers of patient IDs that the user is limited to; empty if there is no limit.
 Sql VisibleIssuers(const TDetailedUser& user, SqlName issuer_column);
-// The same for patients with their keys, usually of PATIENTMODULE P: one whose ID the station has
-// made belongs to the issuers of those who look after the patient. Somebody of whom two issuers had
-// a registration goes on belonging to both when these are merged.
-Sql PatientsOfVisibleIssuers(const TDetailedUser& user,
-                             SqlName issuer_column = "P.ISSUEROFPATIENTID",
-                             SqlName patient_column = "P.INTERNALPATIENTID");
+// The same for patients of PATIENTMODULE P: one whose ID the station has made belongs to the
+// issuers of those who look after the patient. Somebody of whom two issuers had a registration goes
+// on belonging to both when these are merged.
+Sql PatientsOfVisibleIssuers(const TDetailedUser& user);
+// The same for their studies, of WORKLISTDISPLAY S, which indexes find.
+Sql StudiesOfVisibleIssuers(const TDetailedUser& user);
 // For the many entries of logs, which have the ID that the patient had then.
 Sql LoggedPatientsOfVisibleIssuers(const TDetailedUser& user, SqlName issuer_column,
                                    SqlName patient_column);

@@ -214,6 +214,26 @@ TEST_F(PatientSearchTest, APatientOfTwoIssuersStaysWithBothWhenTheRegistrationsA
   }
 }
 
+// A station has hundreds of thousands, and may have hundreds of issuers.
+TEST_F(PatientSearchTest, StudiesOfOneIssuerAreFoundWithoutReadingAllOthers) {
+  AddUser("smith");
+  Execute(
+      "INSERT INTO GROUPISSUEROFPATIENTIDS (GROUPID, ISSUEROFPATIENTID)"
+      " SELECT GROUPID, 'STATE' FROM GROUPLIST WHERE GROUPNAME = 'smith'");
+  Execute("UPDATE GROUPLIST SET ACCESSTYPE = 4 WHERE GROUPNAME = 'smith'");
+  Execute(
+      "INSERT INTO WORKLISTDISPLAY (INTERNALSTUDYID, ISSUEROFPATIENTID, STATUSORDER)"
+      " SELECT 100 + ROW_NUMBER() OVER (), 'CITY', 120 FROM (SELECT FIRST 500 1 AS N FROM"
+      " RDB$FIELDS)");
+  EXPECT_THAT(Search(Request(), LogIn("smith")), IsEmpty());
+  EXPECT_LT(Number("SELECT SUM(R.MON$RECORD_IDX_READS + R.MON$RECORD_SEQ_READS)"
+                   " FROM MON$TABLE_STATS T"
+                   " JOIN MON$RECORD_STATS R ON R.MON$STAT_ID = T.MON$RECORD_STAT_ID"
+                   " JOIN MON$ATTACHMENTS A ON A.MON$STAT_ID = T.MON$STAT_ID"
+                   " WHERE T.MON$TABLE_NAME = 'WORKLISTDISPLAY'"),
+            500);
+}
+
 // As patients come in an emergency, or to the front desk for the first time.
 TEST_F(PatientSearchTest, PatientsWithoutAnIDBelongToThoseWhoLookAfterThem) {
   for (const auto& [user, issuer] : {std::pair{"smith", "STATE"}, std::pair{"jones", "TOWN"}}) {
