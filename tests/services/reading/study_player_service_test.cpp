@@ -186,19 +186,28 @@ TEST_F(StudyPlayerServiceTest, NamesakesAreToldApart) {
 }
 
 TEST_F(StudyPlayerServiceTest, OfTwoAccountsTheOneWithTheWholeNameOrTheActiveOneIsMeant) {
-  AddReader("li", "Chen");
-  AddReader("wei", "Chen");
+  const auto add = [](int study, int type) {  // as from a device
+    Execute(
+        "INSERT INTO STUDYPLAYERLIST (INTERNALSTUDYID, PLAYERTYPE, LASTNAME, FIRSTNAME, MIDDLENAME)"
+        " VALUES (:STUDY, :TYPE, 'CHEN', 'LI', 'WEI')",
+        {{"STUDY", study}, {"TYPE", type}});
+  };
+  add(1, 1);
+  const int li = AddReader("li", "Chen"), wei = AddReader("wei", "Chen");
   Execute("UPDATE USERLIST SET FIRSTNAME = 'Li' WHERE USERNAME = 'li'");
   Execute("UPDATE USERLIST SET FIRSTNAME = 'Li Wei' WHERE USERNAME = 'wei'");
-  constexpr const char* kAdd =
-      "INSERT INTO STUDYPLAYERLIST (INTERNALSTUDYID, PLAYERTYPE, LASTNAME, FIRSTNAME, MIDDLENAME)"
-      " VALUES (:STUDY, 0, 'CHEN', 'LI', 'WEI')";
-  Execute(kAdd, {{"STUDY", 1}});
+  add(1, 0);
   EXPECT_THAT(ListOf("wei"), ElementsAre(1));
   Execute("UPDATE USERLIST SET FIRSTNAME = 'Li' WHERE USERNAME = 'wei'");
+  add(3, 0);
   Execute("UPDATE USERLIST SET STATUS = 'INACTIVE' WHERE USERNAME = 'li'");
-  Execute(kAdd, {{"STUDY", 2}});
+  add(2, 0);
   EXPECT_THAT(ListOf("wei"), ElementsAre(1, 2));
+
+  Execute("EXECUTE PROCEDURE MERGEUSERS(:OLD, :NEW)", {{"OLD", li}, {"NEW", wei}});
+  EXPECT_THAT(ListOf("wei"), ElementsAre(1, 2, 3)) << "with what was nobody's while there were two";
+  EXPECT_EQ(Number("SELECT COUNT(USERID) FROM STUDYPLAYERLIST WHERE PLAYERTYPE = 1"), 0)
+      << "from before, when it was somebody else";
 }
 
 TEST_F(StudyPlayerServiceTest, AnotherMiddleInitialMeansAColleagueWhoIsNoUser) {
