@@ -290,8 +290,12 @@ StoredRange TryFindRange(const TZRDicomImage& image, int number) try {
 // that shows hardly anything would be as bright as that with most of the tracer, and the background
 // of a vessel would flicker.
 StoredRange FindRangeOfFilm(const TZRDicomImage& image) {
-  constexpr int kMostRead = 32;  // evenly spread: the first picture has to wait for them
-  const int frames = image.ImageAttribute.NumberOfFrames(), read = std::min(frames, kMostRead);
+  // Evenly spread, and fewer of large ones: the first picture has to wait for them.
+  constexpr double kMostPixels = 6e6, kLeast = 4, kMost = 32;
+  const double pixels = double(image.ImageAttribute.Columns()) * image.ImageAttribute.Rows();
+  const int frames = image.ImageAttribute.NumberOfFrames();
+  const int read =
+      std::min(frames, static_cast<int>(std::clamp(kMostPixels / pixels, kLeast, kMost)));
   StoredRange range;
   for (int i = 0; i < read; ++i) {
     const StoredRange found = TryFindRange(image, i * (frames - 1) / (read - 1));
