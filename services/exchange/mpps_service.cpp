@@ -107,10 +107,6 @@ class TMPPSService : public TZRSecureRemoteADODataModule, public IMPPSService {
         const int study = GetInternalStudyIDForStudyUID(*this, uid);
         const bool is_first =
             start > 0 && (!earliest || *earliest > start) && !IsTimeUpToUsers(study);
-        if (is_first) {
-          Call(*this, "MOVE_VISIT",
-               {{"STUDY", study}, {"NEWTIME", start}, {"SESSIONGUID", "STATION"}});
-        }
         // The images may be here already, or have been read: the study is to get there again. Those
         // that came while it counted as given up are still to be read.
         Execute(*this,

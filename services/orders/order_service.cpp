@@ -349,8 +349,6 @@ class TRISPatientOrderInfoService : public TZRSecureRemoteADODataModule,
                 " AND STUDYDATETIME IS NOT NULL AND NOT HAS_IMAGES(INTERNALSTUDYID)",
                 study, settings.ExamInProgressStatusValue.GetValue()});
     if (!is_planned) return;
-    Call(*this, "MOVE_VISIT",
-         {{"STUDY", study}, {"NEWTIME", start}, {"SESSIONGUID", SessionGUID()}});
     Execute(*this, {"UPDATE PATIENTSTUDY SET STUDYDATETIME = ?, UTCOFFSET = ?, LASTUPDATEUSER = ?,"
                     " CHANGEDBYSESSION = ? WHERE INTERNALSTUDYID = ?",
                     start, StudyUTCOffsetAt(*this, study, start), user, SessionGUID(), study});

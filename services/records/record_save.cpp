@@ -400,8 +400,6 @@ int SaveStudyRecord(DbClient& db, TStudyRecord study, bool is_stored, const Stud
   ColumnValues columns = ColumnsOf(editor);
   if (row.StudyDateTime != kNoDate && !IsSameTime(row.StudyDateTime, before.StudyDateTime)) {
     columns.push_back({"UTCOFFSET", StudyUTCOffsetAt(db, key, row.StudyDateTime)});
-    Call(db, "MOVE_VISIT",
-         {{"STUDY", key}, {"NEWTIME", row.StudyDateTime}, {"SESSIONGUID", editor.session_guid}});
   }
   const bool has_new_priority = !is_stored || study.Priority != before.Priority;
   const int priority = PriorityNumber(db, study.Priority);

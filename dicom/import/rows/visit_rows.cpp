@@ -19,8 +19,8 @@ class VisitStep : public ImportStep {
   // study belonged before says nothing of its patient's.
   std::optional<DbRow> Write() {
     auto& attribute = object_.VisitAttribute;
-    const std::string told = TrimAndTruncate(attribute.AdmissionID(), 64);  // as it is stored
-    const std::string number = PresentNumber(told);
+    const std::string number =
+        PresentNumber(TrimAndTruncate(attribute.AdmissionID(), 64));  // as it is stored
     const std::optional<TDateTime> time =
         arrival_.Time(attribute.AdmittingDate, attribute.AdmittingTime);
     bool is_told = !number.empty() && time && !found_.names_former_patient;
@@ -36,7 +36,7 @@ class VisitStep : public ImportStep {
     }
 
     const bool has_another_number = row && row->AsString("VISITNUMBER") != number;
-    const bool is_other = number != told || (has_another_number && HasOwnNumber(*row));
+    const bool is_other = has_another_number && HasOwnNumber(*row);
     // Under a number that the station has made, devices tell the planned day.
     const bool repeats_plan =
         row && !has_another_number && !arrival_.options.process_all && !HasOwnNumber(*row);

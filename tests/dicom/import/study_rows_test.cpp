@@ -249,7 +249,8 @@ TEST_F(ImportStudyRowsTest, AnExamWaitsForItsOwnImagesOnceWrongOnesAreDeletedOne
       .Execute();
   PlanVisit();
   const auto is_visit_planned = [&] {
-    return Rows("SELECT COUNT(*) FROM PATIENTVISIT WHERE VISITDATETIME = '2020-02-05 07:00'");
+    return Rows(
+        "SELECT COUNT(*) FROM PATIENTVISIT WHERE CAST(VISITDATETIME AS DATE) = '2020-02-05'");
   };
   const auto drawing = MakeObject(9, "1.2.840.10008.5.1.4.1.1.11.1");
   drawing->SeriesAttribute.SeriesInstanceUID = "1.2.3.9";

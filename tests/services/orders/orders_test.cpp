@@ -120,14 +120,16 @@ TEST_F(OrdersTest, BookedExamsShareTheVisitOfTheirDay) {
   };
   using Visits = std::vector<std::pair<long, double>>;
   ASSERT_EQ(Book(orders_, exams[1], 12, noon_ + 7, 1), 0);
+  EXPECT_EQ(visits(), (Visits{{0, 70}, {7, 0}}));
   weigh(1, 73);
   EXPECT_EQ(visits(), (Visits{{0, 70}, {7, 73}}));
   ASSERT_EQ(Book(orders_, exams[1], 12, noon_ + kHour, 1), 0);
   weigh(1, 71);
   EXPECT_EQ(visits(), (Visits{{0, 71}, {0, 71}}));
   Execute(
-      "EXECUTE PROCEDURE MOVE_VISIT((SELECT MIN(INTERNALSTUDYID) FROM PATIENTSTUDY),"
-      " DATEADD(-30 DAY TO (SELECT VISITDATETIME FROM PATIENTVISIT)), 'STATION')");
+      "UPDATE PATIENTSTUDY SET STUDYDATETIME ="
+      " DATEADD(-30 DAY TO (SELECT VISITDATETIME FROM PATIENTVISIT))"
+      " WHERE INTERNALSTUDYID = (SELECT MIN(INTERNALSTUDYID) FROM PATIENTSTUDY)");
   EXPECT_EQ(visits(), (Visits{{-30, 71}, {0, 71}})) << "it was measured for the one that is made";
 }
 
