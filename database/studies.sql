@@ -681,19 +681,26 @@ BEGIN
 END^
 
 -- A study that counts as read has to be read again if nothing is left of what was said about it; one that
--- counts as signed since there was a signed report, or is to be amended, also if only a draft is.
+-- counts as signed since there was a signed report, or is to be amended, also if only a draft is. While more of it
+-- is made or arrives, it still counts as read: it is to get there again.
 CREATE OR ALTER PROCEDURE REOPEN_UNREAD (STUDY INTEGER, WASSIGNED BOOLEAN)
 AS
   DECLARE SIGNEDSTATUS INTEGER;
   DECLARE TOBEAMENDED INTEGER;
+  DECLARE COMPLETE INTEGER;
+  DECLARE STATUS INTEGER;
 BEGIN
   SIGNEDSTATUS = SYSTEM_SETTING('SIGNED status value', 200);
   TOBEAMENDED = SYSTEM_SETTING('TO BE AMENDED status value', 170);
-  UPDATE PATIENTSTUDY SET STATUSORDER = SYSTEM_SETTING('Study Complete Status', 120)
+  COMPLETE = SYSTEM_SETTING('Study Complete Status', 120);
+  SELECT IIF(STATUSORDER < :COMPLETE, EXPECTEDSTATUSORDER, STATUSORDER) FROM PATIENTSTUDY
    WHERE INTERNALSTUDYID = :STUDY
-     AND (STATUSORDER = :TOBEAMENDED OR
-          STATUSORDER BETWEEN SYSTEM_SETTING('READ status value', 180) AND :SIGNEDSTATUS)
-     AND NOT HAS_READING(:STUDY, IIF(STATUSORDER IN (:TOBEAMENDED, :SIGNEDSTATUS), :WASSIGNED, FALSE), TRUE);
+    INTO STATUS;
+  IF (STATUS = TOBEAMENDED OR STATUS BETWEEN SYSTEM_SETTING('READ status value', 180) AND SIGNEDSTATUS) THEN
+    UPDATE PATIENTSTUDY
+       SET STATUSORDER = :COMPLETE, EXPECTEDSTATUSORDER = :COMPLETE
+     WHERE INTERNALSTUDYID = :STUDY
+       AND NOT HAS_READING(:STUDY, IIF(:STATUS IN (:TOBEAMENDED, :SIGNEDSTATUS), :WASSIGNED, FALSE), TRUE);
 END^
 
 -- A study that goes back, and has no signed report, was never read or signed: lists would go on telling when,

@@ -345,10 +345,12 @@ class TPatientStudySeriesRecordService : public TZRSecureRemoteADODataModule,
   }
 
   bool WasMadeAndSigned(int study) {
-    return Value<int>(*this, {"SELECT 1 FROM PATIENTSTUDY WHERE INTERNALSTUDYID = ?"
-                              " AND STATUSORDER >= SYSTEM_SETTING('Study Complete Status', 120)"
-                              " AND HAS_READING(INTERNALSTUDYID, TRUE)",
-                              study})
+    return Value<int>(
+               *this,
+               {"SELECT 1 FROM PATIENTSTUDY WHERE INTERNALSTUDYID = ?"
+                " AND STATUSORDER >= SYSTEM_SETTING('Transmition InProgress study status', 115)"
+                " AND HAS_READING(INTERNALSTUDYID, TRUE)",
+                study})
         .has_value();
   }
 

@@ -191,10 +191,11 @@ std::string SignReport(DbClient& db, const std::string& report_uid, const std::s
 }
 
 bool IsReportAwaited(DbClient& db, int study) {
-  return Value<int>(db, {"SELECT 1 FROM PATIENTSTUDY WHERE INTERNALSTUDYID = ?"
-                         " AND STATUSORDER >= SYSTEM_SETTING('Study Complete Status', 120)"
-                         " AND NOT HAS_READING(INTERNALSTUDYID, TRUE)",
-                         study})
+  return Value<int>(
+             db, {"SELECT 1 FROM PATIENTSTUDY WHERE INTERNALSTUDYID = ?"
+                  " AND STATUSORDER >= SYSTEM_SETTING('Transmition InProgress study status', 115)"
+                  " AND NOT HAS_READING(INTERNALSTUDYID, TRUE)",
+                  study})
       .has_value();
 }
 

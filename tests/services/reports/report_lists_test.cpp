@@ -645,6 +645,10 @@ TEST_F(ReportListTest, AnExamWhoseReportIsFiledUnderAnotherHasToBeReadAgain) {
     records.SaveAndReturnUpdatedSeriesRecord(series, 0, "");
     EXPECT_EQ(status(other), 120);
     EXPECT_EQ(status(study), 200);
+    // More of the one is made, and the other one is just arriving.
+    Execute(
+        "UPDATE PATIENTSTUDY SET STATUSORDER = IIF(STATUSORDER = 200, 100, 115),"
+        " EXPECTEDSTATUSORDER = STATUSORDER");
   }
   Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 30 WHERE STUDYINSTANCEUID = '1.2.3.2'");
   service.UpdateReportTypeAndTitle("1.2.3.2", std::string(uid), 1, "FINAL", uid);
