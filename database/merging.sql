@@ -973,7 +973,8 @@ BEGIN
 END^
 
 -- Of two orders of one exam, the one that is further counts: the patient may be waiting already. One that was
--- cancelled or given up gives way to the other, and so does one that was missed to one that is still to come.
+-- cancelled or given up gives way to the other, and so does one that nobody has ordered and whose images were moved
+-- away, and one that was missed to one that is still to come.
 -- What the other one says of day and place is emptied, so that it is completed by those that count.
 CREATE OR ALTER PROCEDURE JOIN_PLANS (OLDID INTEGER, NEWID INTEGER)
 RETURNS (STATUS INTEGER)
@@ -995,13 +996,16 @@ BEGIN
   SELECT MAX(PLANNED_DAY(INTERNALSTUDYID)) FROM PATIENTSTUDY WHERE INTERNALSTUDYID IN (:OLDID, :NEWID) INTO LATEST;
   SELECT FIRST 1 INTERNALSTUDYID, STATUSORDER, INSTITUTIONNAME FROM PATIENTSTUDY
    WHERE INTERNALSTUDYID IN (:OLDID, :NEWID)
-   ORDER BY IIF(STATUSORDER IN (:CANCELLED, :GIVENUP), 1, 0),
+   ORDER BY IIF(STATUSORDER IN (:CANCELLED, :GIVENUP) OR NOT WAS_ENTERED(INTERNALSTUDYID), 1, 0),
             -- Beyond that there is no plan any more, unless a device has just begun.
             IIF(STATUSORDER > :READY, IIF(INTERNALSTUDYID = :NEWID OR STATUSORDER = :BEGUN, -1, 1), 0),
             IIF(:LATEST >= CURRENT_DATE AND WAS_MISSED(INTERNALSTUDYID), 1, 0),
             STATUSORDER DESC, IIF(INTERNALSTUDYID = :NEWID, 0, 1)
     INTO CHOSEN, STATUS, PLACE;
   OTHER = IIF(CHOSEN = OLDID, NEWID, OLDID);
+  IF (STATUS <= READY) THEN  -- whatever images either has just had were moved away
+    UPDATE PATIENTSTUDY SET EXPECTEDSTATUSORDER = NULL
+     WHERE INTERNALSTUDYID IN (:OLDID, :NEWID) AND EXPECTEDSTATUSORDER IS NOT NULL;
   SELECT IIF(STATUSORDER = :GIVENUP, :CANCELLED, STATUSORDER) FROM PATIENTSTUDY
    WHERE INTERNALSTUDYID = :OTHER
     INTO OTHERSTATUS;
@@ -1371,7 +1375,7 @@ BEGIN
   EXECUTE PROCEDURE DISSOLVE_GROUP_OF_ONE(NEWID);
   EXECUTE PROCEDURE OWN_VISIT(NEWID, TRUE);
   EXECUTE PROCEDURE NAME_PATIENT_OF_STUDY(NEWID);
-  IF (REVERSEDMERGE = 'N' OR
+  IF ((REVERSEDMERGE = 'N' AND NOT HASORDER) OR
       OLDSTATUS > SYSTEM_SETTING('READ status value highest in Workflow', 209)) THEN
     OLDSTATUS = 0;
   SELECT COALESCE(:MADESTATUS, MAXVALUE(STATUSORDER, COALESCE(:OLDSTATUS, 0))) FROM PATIENTSTUDY
