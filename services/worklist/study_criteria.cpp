@@ -20,6 +20,7 @@ namespace {
 constexpr SqlName kPatientNumbers[] = {"PATIENTID", "ACCOUNTNUMBER"};
 constexpr SqlName kStudyNumbers[] = {"ACCESSIONNUMBER", "STUDYID", "VISITNUMBER"};
 constexpr SqlName kIssuer[] = {"ISSUEROFPATIENTID"};
+constexpr SqlName kIssuerWithoutIndex[] = {"ISSUEROFPATIENTID || ''"};
 constexpr SqlName kPlaces[] = {"LOCATION", "ROOM", "DEPARTMENT"};
 constexpr SqlName kFacilities[] = {"INSTITUTIONNAME", "REFERRINGFACILITY", "READINGFACILITY",
                                    "TRANSCRIPTIONFACILITY"};
@@ -98,7 +99,12 @@ class StudyCriteria {
   }
 
   void AddPatient() {
-    search_.AddCriteria(ListOrText(kIssuer, wanted_.IssuerOfPatientID));
+    // The database would rather read all studies of an issuer than look for a number in several
+    // indexes.
+    const bool has_number = !wanted_.PatientID.empty() || !wanted_.AccessionNumber.empty();
+    search_.AddCriteria(
+        ListOrText(has_number && accents_ == Accents::Count ? kIssuerWithoutIndex : kIssuer,
+                   wanted_.IssuerOfPatientID));
     const TName& name = *wanted_.PatientName;
     AddMainName("FAMILYNAME", Name("FAMILYNAME", name.LastName));
     AddMainName("GIVENNAME", SearchGivenNames("S", "GIVENNAME", name.FirstName, accents_, match_));

@@ -225,6 +225,10 @@ TEST_F(PatientSearchTest, StudiesOfOneIssuerAreFoundWithoutReadingAllOthers) {
       "INSERT INTO WORKLISTDISPLAY (INTERNALSTUDYID, ISSUEROFPATIENTID, STATUSORDER)"
       " SELECT 100 + ROW_NUMBER() OVER (), 'CITY', 120 FROM (SELECT FIRST 500 1 AS N FROM"
       " RDB$FIELDS)");
+  TStudySearchRequest of_patient = Request();
+  of_patient.StudyQueryInfo->PatientID = "P2";
+  of_patient.StudyQueryInfo->IssuerOfPatientID = "CITY";
+  EXPECT_THAT(Search(of_patient), ElementsAre(3));
   EXPECT_THAT(Search(Request(), LogIn("smith")), IsEmpty());
   EXPECT_LT(Number("SELECT SUM(R.MON$RECORD_IDX_READS + R.MON$RECORD_SEQ_READS)"
                    " FROM MON$TABLE_STATS T"
