@@ -7,6 +7,7 @@
 #include "contract/insured_coverage_info_service.h"
 #include "contract/patient_registration_info_service.h"
 #include "contract/patient_study_series_record_service.h"
+#include "contract/ris_patient_lab_result_service.h"
 #include "foundation/config/system_settings.h"
 #include "foundation/dates.h"
 #include "host/config_viewer.h"
@@ -181,6 +182,12 @@ TEST_F(RegistrationTest, AFormLeftOpenUndoesNothingThatHappenedMeanwhile) {
          CoPatientRegistrationInfoService(LogIn("CLERK")).UpdateFinancialType(patient.PatientID, 1);
        },
        0},
+      {"a colleague has entered laboratory results, which the form doesn't show",
+       [&] {
+         CoRISPatientLabResultService(LogIn(TestDatabase::kAdministrator))
+             .PostPatientLabResults(patient.InternalPatientID, {}, "", "");
+       },
+       0},
       {"another desk has changed who pays",
        [&] {
          CoPatientRegistrationInfoService(LogIn("CLERK")).UpdateFinancialType(patient.PatientID, 2);
@@ -197,6 +204,7 @@ TEST_F(RegistrationTest, AFormLeftOpenUndoesNothingThatHappenedMeanwhile) {
     Patient form = desk_.GetPatientRegistration(patient.InternalPatientID);
     ASSERT_EQ(Save(admin_, form).ErrorMessage, "") << c.what;
     c.happen();
+    form.ContactFax += "1";
     EXPECT_EQ(Save(admin_, form).ErrorCode, c.code) << c.what;
   }
   EXPECT_THAT(desk_.GetPatientRegistration(patient.InternalPatientID).PatientAllergyList,
