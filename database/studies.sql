@@ -918,6 +918,16 @@ BEGIN
   SUSPEND;
 END^
 
+-- Many write a suffix behind the last name: "Smith Jr."
+CREATE OR ALTER FUNCTION HAS_LASTNAME (
+  LASTNAME VARCHAR(64), NAMESUFFIX VARCHAR(64), OTHERLASTNAME VARCHAR(64), OTHERSUFFIX VARCHAR(64))
+RETURNS BOOLEAN
+AS
+BEGIN
+  RETURN IS_SPELLED_ALIKE(LASTNAME, OTHERLASTNAME) OR
+         IS_SPELLED_ALIKE(LASTNAME || COALESCE(NAMESUFFIX, ''), OTHERLASTNAME || COALESCE(OTHERSUFFIX, ''));
+END^
+
 -- The user whom services, devices and open forms mean by a name: last and first name are spelled alike, and no
 -- middle name has another initial. Whoever bears the name comes before those who have given it up, then the one
 -- of whom it tells more, then the one whom the study had, then one whose account is active, then the one whose whole
@@ -960,9 +970,11 @@ BEGIN
                          AND (F.FIRSTNAME > '' OR
                               NOT EXISTS(SELECT 1 FROM USERNAMEHISTORY H
                                           WHERE H.USERID = F.USERID AND H.USERNAME = F.LASTNAME)))
-               WHERE IS_SPELLED_ALIKE(LASTNAME, :LASTNAME) OR '' IN (COALESCE(FIRSTNAME, ''), :FIRSTNAMES)) N
+               WHERE HAS_LASTNAME(LASTNAME, NAMESUFFIX, :LASTNAME, :NAMESUFFIX)
+                  OR '' IN (COALESCE(FIRSTNAME, ''), :FIRSTNAMES)) N
         LEFT JOIN GIVEN_NAMES(N.FIRSTNAME, N.MIDDLENAME) G ON TRUE
-       WHERE (IS_SPELLED_ALIKE(N.LASTNAME, :LASTNAME) AND IS_SPELLED_ALIKE(G.FIRSTNAMES, :FIRSTNAMES) AND
+       WHERE (HAS_LASTNAME(N.LASTNAME, N.NAMESUFFIX, :LASTNAME, :NAMESUFFIX) AND
+              IS_SPELLED_ALIKE(G.FIRSTNAMES, :FIRSTNAMES) AND
               (:MIDDLENAMES = '' OR G.MIDDLENAMES = '' OR
                G.MIDDLENAMES COLLATE UNICODE_CI_AI CONTAINING LEFT(:MIDDLENAMES, 2) OR
                :MIDDLENAMES COLLATE UNICODE_CI_AI CONTAINING LEFT(G.MIDDLENAMES, 2)))

@@ -407,6 +407,8 @@ TEST_F(ImportStudyRowsTest, AnExamBelongsToThePhysicianWhoseNameItsDeviceWritesO
                {"Smith", "John A.", "SMITH^JOHN^ALBERT", "1"},
                {"Smith", "John A.", "SMITH^JOHN^BERT", "-"},
                {"Smith", "Robert A.", "SMITH^ROBERTA", "-"},
+               {"Smith Jr.", "John", "SMITH^JOHN^^^JR", "1"},
+               {"Smith", "John", "SMITH JR^JOHN", "-"},
                {"Smith", "John", "SMITH^JOHN A, M.D.", "1"},
                {"Smith", "J.R.", "SMITH^J^R", "1"},
                {"Smith", "J.R.", "SMITH", "-"},

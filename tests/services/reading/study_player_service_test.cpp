@@ -183,6 +183,10 @@ TEST_F(StudyPlayerServiceTest, NamesakesAreToldApart) {
   Execute(  // which it corrects
       "UPDATE STUDYPLAYERLIST SET MIDDLENAME = NULL, NAMESUFFIX = 'JR.' WHERE INTERNALSTUDYID = 2");
   EXPECT_THAT(ListOf("son"), ElementsAre(2, 3));
+  Execute(
+      "UPDATE STUDYPLAYERLIST SET LASTNAME = 'SMITH JR', MIDDLENAME = NULL"
+      " WHERE INTERNALSTUDYID = 1");
+  EXPECT_THAT(ListOf("son"), ElementsAre(1, 2, 3));
 }
 
 TEST_F(StudyPlayerServiceTest, OfTwoAccountsTheOneWithTheWholeNameOrTheActiveOneIsMeant) {
