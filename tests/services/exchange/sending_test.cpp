@@ -83,6 +83,15 @@ class SendingTest : public WorklistTest {
                                      {"DESTINATIONTYPE", 0}});
   }
 
+  // By the rules, to the clinic. Returns how many objects went.
+  static int Deliver() {
+    RouteObjects(ServerConnection());
+    const int count = Number("SELECT COUNT(*) FROM TRANSMITLIST");
+    Execute("UPDATE TRANSMITLIST SET STATUS = 2");
+    Execute("EXECUTE PROCEDURE TRANSMITSTUDY_COMPLETE('" + Uid(1) + "', 7, 1)");
+    return count;
+  }
+
   const StringArray images_{"1.1.1", "1.1.2"};
   const ServiceConnection admin_ = LogIn(TestDatabase::kAdministrator);
 };
@@ -1215,12 +1224,6 @@ TEST_F(SendingTest, RulesForPartsOfTheBodySendTheWholeStudyOnce) {
 
 TEST_F(SendingTest, ARuleForAStatusSendsTheWholeStudyOnceItHasThat) {
   AddRule(1, {{"STATUSORDER", 200}});
-  const auto sent = [] {
-    RouteObjects(ServerConnection());
-    const int count = Number("SELECT COUNT(*) FROM TRANSMITLIST");
-    Execute("DELETE FROM TRANSMITLIST");
-    return count;
-  };
   const std::string key_images = "1.2.840.10008.5.1.4.1.1.88.59";
   const char *const users = "1.2.999.424242.1.6.4", *const device = "1.2.3";
   const std::tuple<std::string, const char*, std::string, const char*> documents[] = {
@@ -1239,32 +1242,31 @@ TEST_F(SendingTest, ARuleForAStatusSendsTheWholeStudyOnceItHasThat) {
   Execute("UPDATE SROBJECTS SET COMPLETED = 'N'");
   for (const auto& [status, expected] : {std::pair(120, 0), {180, 0}, {200, 4}}) {
     Execute("UPDATE PATIENTSTUDY SET STATUSORDER = " + std::to_string(status));
-    EXPECT_EQ(sent(), expected) << status;
+    EXPECT_EQ(Deliver(), expected) << status;
   }
   Insert("ROUTINGOBJECTQUEUE", {{"SOPINSTANCEUID", "1.1.2"}, {"STUDYINSTANCEUID", Uid(1)}});
-  EXPECT_EQ(sent(), 1) << "the station has the rest";
+  EXPECT_EQ(Deliver(), 1) << "the station has the rest";
   Execute("UPDATE STUDYSTATUSVALUES SET STATUSORDER = 205 WHERE STATUSORDER = 200");
-  EXPECT_EQ(sent(), 0) << "only the number is new";
+  EXPECT_EQ(Deliver(), 0) << "only the number is new";
 
   const auto sign_again = [&] {
     Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 170");
     Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 205");
-    return sent();
+    return Deliver();
   };
-  Insert("TRANSMITLOG",
-         {{"STUDYINSTANCEUID", Uid(1)}, {"SERVICENAME", "Clinic"}, {"NUMOBJECTS", 1}});
-  EXPECT_EQ(sign_again(), 4) << "a user has sent a single image";
-  Execute("UPDATE TRANSMITLOG SET NUMOBJECTS = 4");
   EXPECT_EQ(sign_again(), 0);
-  Execute("UPDATE TRANSMITLOG SET TIMESTARTED = CURRENT_TIMESTAMP");
-  EXPECT_EQ(sign_again(), 0);
+  Execute("DELETE FROM STATIONOBJECTS WHERE SOPINSTANCEUID <> '1.1.1'");
+  EXPECT_EQ(sign_again(), 3) << "a user has sent a single image";
   Execute(
       "UPDATE SERIESOBJECTS SET LASTREVISEDDATE = DATEADD(1 HOUR TO LASTREVISEDDATE)"
       " WHERE SOPINSTANCEUID = 'keys'");
-  EXPECT_EQ(sign_again(), 4) << "made while the letter was amended";
-  Execute("DELETE FROM TRANSMITLOG");
-  Execute("UPDATE PATIENTSTUDY SET ORIGINALRECEIVEDAETITLE = 'Clinic'");
-  EXPECT_EQ(sign_again(), 1) << "all but the key images has come from there";
+  EXPECT_EQ(sign_again(), 1) << "made while the letter was amended";
+  Execute("DELETE FROM STATIONOBJECTS");
+  Insert("SENDSERVICE", {{"SERVICEID", 7}});
+  for (const char* const image : {"1.1.1", "measured"}) {
+    Execute("EXECUTE PROCEDURE NOTE_SENDER(:IMAGE, 'Clinic')", {{"IMAGE", image}});
+  }
+  EXPECT_EQ(sign_again(), 2) << "the others have come from there";
 }
 
 TEST_F(SendingTest, ARuleForAPhysicianSendsTheWholeStudyOnceItIsThatOnes) {
@@ -1284,11 +1286,7 @@ TEST_F(SendingTest, ARuleForAPhysicianSendsTheWholeStudyOnceItIsThatOnes) {
   EXPECT_EQ(assign("Grey", 1), 2);
   EXPECT_EQ(assign("Greyson", 1), 2) << "they are there already";
 
-  Execute("DELETE FROM TRANSMITLIST");
-  Insert("TRANSMITLOG", {{"STUDYINSTANCEUID", Uid(1)},
-                         {"SERVICENAME", "Clinic"},
-                         {"NUMOBJECTS", 2},
-                         {"TIMESTARTED", Now()}});
+  EXPECT_EQ(Deliver(), 2);
   Execute("UPDATE SERIESOBJECTS SET LASTREVISEDDATE = DATEADD(1 HOUR TO LASTREVISEDDATE)");
   EXPECT_EQ(assign("Grey", 1), 0) << "the device's clock is ahead";
   Insert("SERIESOBJECTS", {{"SOPINSTANCEUID", "letter"},
@@ -1309,6 +1307,40 @@ TEST_F(SendingTest, ARuleForAPhysicianSendsTheWholeStudyOnceItIsThatOnes) {
   Execute("UPDATE GENERALSERIES SET STUDYINSTANCEUID = :STUDY WHERE SERIESINSTANCEUID = '3.1'",
           {{"STUDY", Uid(2)}});
   EXPECT_EQ(sent(), 1) << "its images";
+}
+
+TEST_F(SendingTest, ASeriesThatIsMovedGoesWhereItsNewStudyHasGone) {
+  AddStudy(2, "P1", {});
+  Insert("GENERALSERIES",
+         {{"SERIESINSTANCEUID", "2.1"}, {"STUDYINSTANCEUID", Uid(2)}, {"SERIESNUMBER", 2}});
+  Insert("SERIESOBJECTS",
+         {{"SOPINSTANCEUID", "2.1.1"}, {"SERIESINSTANCEUID", "2.1"}, {"FILEEXISTS", "Y"}});
+  const auto move = [](int study) {
+    Execute("UPDATE GENERALSERIES SET STUDYINSTANCEUID = :STUDY WHERE SERIESINSTANCEUID = '2.1'",
+            {{"STUDY", Uid(study)}});
+  };
+  for (const auto& [criterion, column, value] :
+       {std::tuple("INSTITUTIONNAME", "INSTITUTIONNAME", "EAST"),
+        {"RECEIVEDAETITLE", "ORIGINALRECEIVEDAETITLE", "CT1"},
+        {"STATUSORDER", "STATUSORDER", "200"},
+        {"MODALITY", "SCHEDULEDMODALITY", "CT"}}) {
+    Execute("DELETE FROM ROUTINGLIST");
+    Execute("DELETE FROM ROUTINGDESTINATIONMAP");
+    Execute("DELETE FROM STATIONOBJECTS");
+    Execute(
+        "UPDATE PATIENTSTUDY SET " + std::string(column) + " = :VALUE WHERE INTERNALSTUDYID = 1",
+        {{"VALUE", value}});
+    AddRule(1, {{criterion, value}});
+    for (int time = 0; time < 2; ++time) {  // the device sends the images twice
+      for (const std::string& image : images_) {
+        Insert("ROUTINGOBJECTQUEUE", {{"SOPINSTANCEUID", image}, {"STUDYINSTANCEUID", Uid(1)}});
+      }
+      EXPECT_EQ(Deliver(), 2) << criterion;
+    }
+    move(1);
+    EXPECT_EQ(Deliver(), 1) << criterion;
+    move(2);
+  }
 }
 
 TEST_F(SendingTest, AReaderGetsThePriorsOfAnExamThatAnotherRuleHasSentThere) {
