@@ -87,12 +87,13 @@ std::string with_columns(std::string_view text) {
 }
 
 // DCMTK shows the code of a unit. That of a mere number is "1", so that two pregnancies would read
-// "2 1"; what is counted stands in braces, such as "{H.B.}/min", and its meaning says it in words.
+// "2 1". What is counted stands in braces, such as "{H.B.}/min", and many units have brackets, such
+// as "[hnsf'U]" for densities; their meaning says it in words.
 void name_unit(DSRNumericMeasurementValue& value) {
   const DSRCodedEntryValue& unit = value.getMeasurementUnit();
-  const bool is_count = unit.getCodeValue().find('{') != OFString_npos;
-  if (unit.getCodeValue() != "1" && (!is_count || unit.getCodeMeaning().empty())) return;
-  const OFString shown = is_count ? unit.getCodeMeaning() : " ";
+  const bool is_coded = unit.getCodeValue().find_first_of("{[") != OFString_npos;
+  if (unit.getCodeValue() != "1" && (!is_coded || unit.getCodeMeaning().empty())) return;
+  const OFString shown = is_coded ? unit.getCodeMeaning() : " ";
   value.setMeasurementUnit(DSRCodedEntryValue(shown, "UCUM", shown), OFFalse);
 }
 

@@ -99,6 +99,7 @@ TEST_F(Page, NamesTheUnitsOfMeasuredValuesInWords) {
   for (const auto& [value, unit, meaning, shown] :
        {std::array{"2", "1", "no units", "2"},
         {"5.3", "cm", "centimeter", "5.3 cm"},
+        {"-450", "[hnsf'U]", "Hounsfield unit", "-450 Hounsfield unit"},
         {"145", "{H.B.}/min", "beats per minute", "145 beats per minute"}}) {
     TZRContentItem* item = add_item(tree, QUENNIC_CONTENT_NUM, "Value");
     EXPECT_TRUE(TZRContentItem_setNumericValue(item, value, unit, "UCUM", meaning));
