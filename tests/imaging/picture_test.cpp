@@ -498,6 +498,18 @@ TEST_F(PictureTest, TheMouseFollowsValuesBetweenZeroAndOne) {
   EXPECT_LT(state->PSAttribute.VOIWindow()->Center, 0.5);
 }
 
+TEST_F(PictureTest, TheMouseAlsoChangesTheWindowOfASliceWithLittleUptake) {
+  const auto slice = ReadImage(
+      {.sop_class = "1.2.840.10008.5.1.4.1.1.128", .slope = 0.1, .windows = {{5000, 10000}}});
+  const auto state = TZRDicomPS::CreateFromImage(*slice);
+  TZRPicture picture(nullptr, slice, 0, state);
+  picture.Draw(kScreen);
+  picture.MouseDown({.At = {100, 100}, .Button = MouseButton::Left});
+  picture.MouseMove({.At = {200, 100}, .Button = MouseButton::Left});
+  picture.MouseUp({.At = {200, 100}});
+  EXPECT_LT(state->PSAttribute.VOIWindow()->Width, 9000);
+}
+
 // The second frame is brighter, and only the first one has a mark.
 TEST_F(PictureTest, AFilmGoesOnWithoutANewPicture) {
   const auto film = ReadImage({.windows = {{3000, 2000}, {1000, 2000}}});
