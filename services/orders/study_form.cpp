@@ -366,7 +366,10 @@ void KeepVisit(const TPatientVisitInfo& shown, const TPatientVisitInfo& stored,
   }
   const TPatientVisitInfo entered = visit;
   visit = stored;
-  Complete(visit, entered);
+  for (const Member& member : TPatientVisitInfo::Type.members) {
+    if (!IsSameMember(entered, shown, member)) CopyMember(entered, visit, member);
+  }
+  visit.InternalVisitID = stored.InternalVisitID;
 }
 
 void SaveProcedures(DbClient& db, const Study& study, bool beside_others) {

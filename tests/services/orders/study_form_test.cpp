@@ -587,6 +587,17 @@ TEST_F(StudyFormTest, AVisitIsAddedOnceAndGetsItsDateWithTheExam) {
   EXPECT_EQ(visit_on(std::floor(Now())), visits[0].InternalVisitID);
 }
 
+TEST_F(StudyFormTest, AWeightIsTakenBackAlsoByAFormThatGoesOnWithWhatItHasSent) {
+  AddStudy(1, "P1", {{"STUDYDATETIME", "2024-03-07 10:15"}});  // without a visit
+  const Study shown = forms_.GetStudyInfo(Uid(1));
+  for (const double weight : {700, 70, 0}) {
+    Study form = shown;
+    form.PatientVisitInfo->Weight = weight;
+    ASSERT_EQ(Post(forms_, form).ErrorMessage, "");
+    EXPECT_EQ(form.PatientVisitInfo->Weight, weight);
+  }
+}
+
 // Otherwise the next exam that is planned for the former day would join it, and a weight that is
 // measured next month would count for today's exam.
 TEST_F(StudyFormTest, ExamsShareTheVisitOfTheirDay) {
