@@ -367,6 +367,15 @@ TEST_F(ChargesTest, ThePatientsTypeFollowsWhoeverPaysFirstUntilAUserChoosesAnoth
     }
     EXPECT_EQ(Number("SELECT FINANCIALTYPEID FROM PATIENTMODULE"), 6) << other;
   }
+
+  CoInsuranceCompanyService companies(admin_);
+  TInsuranceCompanyInfo company = companies.GetInsuranceCompany(8);
+  for (const auto& [type, chosen, expected] : {std::tuple{5, 6, 5}, {6, 2, 2}}) {
+    Execute("UPDATE PATIENTMODULE SET FINANCIALTYPEID = " + std::to_string(chosen));
+    company.RISFinancialTypeInfo->FinancialTypeID = type;
+    EXPECT_EQ(companies.UpdateInsuranceCompany(company).ErrorMessage, "");
+    EXPECT_EQ(Number("SELECT FINANCIALTYPEID FROM PATIENTMODULE"), expected);
+  }
 }
 
 TEST_F(ChargesTest, TheInsurerOfTheDayCountsOnceAPatientHasChangedIt) {
