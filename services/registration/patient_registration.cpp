@@ -235,6 +235,21 @@ void NoteSavedRegistration(const std::string& session_guid, TPatientRegistration
   NoteRegistrationForm(session_guid, saved);
 }
 
+void RenewForm(const std::string& session_guid, const TPatientRegistrationInfo& now,
+               TPatientRegistrationInfo& form) {
+  const RecordPointer found = patient_forms.Find(session_guid, form);
+  if (!found.Get()) return;
+  auto shown = static_cast<const TPatientRegistrationInfo&>(*found.Get());
+  shown.PatientVersion = now.PatientVersion;
+  TPatientRegistrationInfo before = shown;
+  SetOwnGuarantor(before);                               // saving returns the guarantor as stored
+  before.InsuranceFacilityID = now.InsuranceFacilityID;  // not saved
+  before.InsuranceFacilityName = now.InsuranceFacilityName;
+  if (!IsSameRecord(before, now, TPatientRegistrationInfo::Type)) return;
+  patient_forms.Note(session_guid, shown);
+  form.PatientVersion = now.PatientVersion;
+}
+
 bool KnowsRegistration(const std::string& session_guid, const TPatientRegistrationInfo& patient) {
   return patient_forms.IsAsShown(session_guid, patient);
 }

@@ -27,6 +27,11 @@ void NoteRegistrationForm(const std::string& session_guid, const TPatientRegistr
 void NoteSavedRegistration(const std::string& session_guid, TPatientRegistrationInfo sent,
                            const TPatientRegistrationInfo& saved);
 
+// What colleagues enter beside an open form, such as an immunization, counts as a change of the
+// patient, too. If `now` is still what the form has shown, gives the form its version.
+void RenewForm(const std::string& session_guid, const TPatientRegistrationInfo& now,
+               TPatientRegistrationInfo& form);
+
 // Whether the session has read or sent the registration like this.
 bool KnowsRegistration(const std::string& session_guid, const TPatientRegistrationInfo& patient);
 

@@ -99,13 +99,7 @@ class TPatientRegistrationInfoService : public TZRSecureRemoteADODataModule,
     const TDBPostResultInfo saved = WriteScope([&](TDBPostResultInfo& result) {
       // Devices may go on correcting a patient at whose form a user has only looked.
       Patient shown = Registration(PatientRegistrationInfoIn.InternalPatientID);
-      // What colleagues enter beside the form, such as an immunization, counts as a change, too.
-      Patient known = shown;
-      known.PatientVersion = PatientRegistrationInfoIn.PatientVersion;
-      if (KnowsRegistration(SessionGUID(), known)) {
-        NoteRegistrationForm(SessionGUID(), shown);
-        PatientRegistrationInfoOut.PatientVersion = shown.PatientVersion;
-      }
+      RenewForm(SessionGUID(), shown, PatientRegistrationInfoOut);
       shown.InsuranceFacilityID = PatientRegistrationInfoIn.InsuranceFacilityID;
       shown.InsuranceFacilityName = PatientRegistrationInfoIn.InsuranceFacilityName;
       if (shown.InternalPatientID > 0 &&

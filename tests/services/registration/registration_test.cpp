@@ -166,6 +166,7 @@ TEST_F(RegistrationTest, OfSeveralWhoEditAPatientOneSavesAndTheOthersLearnIt) {
 TEST_F(RegistrationTest, AFormLeftOpenUndoesNothingThatHappenedMeanwhile) {
   Patient patient;
   patient.LastName = "Smith";
+  patient.GuarantorPatientRelation = "SELF";
   patient.PatientAllergyList.Add().AllergyName = "Penicillin";
   ASSERT_EQ(Save(admin_, patient).ErrorMessage, "");
   const std::string key = std::to_string(patient.InternalPatientID);
@@ -202,6 +203,7 @@ TEST_F(RegistrationTest, AFormLeftOpenUndoesNothingThatHappenedMeanwhile) {
   };
   for (const auto& c : cases) {
     Patient form = desk_.GetPatientRegistration(patient.InternalPatientID);
+    form.ContactHomePhone += "1";
     ASSERT_EQ(Save(admin_, form).ErrorMessage, "") << c.what;
     c.happen();
     form.ContactFax += "1";
