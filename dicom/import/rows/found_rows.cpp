@@ -47,10 +47,10 @@ class RowSearch {
       SettleStudy();
       SettleAccessionNumber();
     }
-    FindInstance();
-    if (!found_.refusal.empty()) return std::move(found_);
     came_as_ = arrival_.Patient();
     came_under_ = object_.StudyAttribute.StudyInstanceUID();
+    FindInstance();
+    if (!found_.refusal.empty()) return std::move(found_);
     if (!found_.instance) FindParents();
     TakeUIDs();
     if (!arrival_.options.skip_parent_info) FindOwner();
@@ -79,6 +79,7 @@ class RowSearch {
   std::optional<DbRow> StudyOfImages(const std::optional<DbRow>& own_study) const;
   std::optional<DbRow> StudyPartedFromOthers() const;
   std::optional<DbRow> StudyOfMovedImages(const std::optional<DbRow>& own_study) const;
+  std::string UIDOfImages(const std::optional<DbRow>& own_study) const;
   DbValue PlaceOfSeries() const;
   void FollowImages(DbRow study);
   std::vector<std::string> SubstituteSeriesUIDs(const std::optional<DbRow>& own_study) const;
@@ -539,12 +540,21 @@ std::optional<DbRow> RowSearch::StudyOfMovedImages(const std::optional<DbRow>& o
       " WHERE M.INTERNALSTUDYID = I.INTERNALSTUDYID AND M.MADE >= :MADE), I.INTERNALSTUDYID, NULL)"
       " FROM IMAGES I WHERE I.BEGUN <= :MADE"
       " ORDER BY I.BEGUN DESC, IIF(I.STUDYINSTANCEUID = :UID, 0, 1)");
-  moved.Open({{"UID", own_study ? own_study->AsString("STUDYINSTANCEUID")
-                                : object_.StudyAttribute.StudyInstanceUID()},
-              {"PLACE", PlaceOfSeries()},
-              {"MADE", *made}});
+  moved.Open({{"UID", UIDOfImages(own_study)}, {"PLACE", PlaceOfSeries()}, {"MADE", *made}});
   if (!moved.Fetch() || moved[0].IsNull()) return std::nullopt;
-  return FindStudy(connection_, moved[0].AsInteger());
+  auto study = FindStudy(connection_, moved[0].AsInteger());
+  return IsSameStudy(study, own_study) ? std::nullopt : std::move(study);
+}
+
+// The UID by which the database knows the images of the object's exam. One that was merged into the
+// study has kept its own.
+std::string RowSearch::UIDOfImages(const std::optional<DbRow>& own_study) const {
+  if (!own_study) return came_under_;
+  DbStatement named(connection_,
+                    "SELECT FIRST 1 1 FROM GENERALSERIES"
+                    " WHERE COALESCE(FIRSTSTUDYINSTANCEUID, STUDYINSTANCEUID) = :UID");
+  named.Open({{"UID", came_under_}});
+  return named.Fetch() ? came_under_ : own_study->AsString("STUDYINSTANCEUID");
 }
 
 // Else the object would bring back the former study after that was deleted. Its series may have

@@ -78,6 +78,17 @@ bool ImportStep::IsEmptied(const std::string& column) const {
   return std::ranges::count(*emptied_, column) > 0;
 }
 
+bool ImportStep::IsOfJoinedExam(const DbRow& study) const {
+  if (arrival_.options.process_all || arrival_.study_uid == study.AsString("STUDYINSTANCEUID")) {
+    return false;
+  }
+  DbStatement joined(connection_,
+                     "SELECT FIRST 1 1 FROM GENERALSERIES"
+                     " WHERE INTERNALSTUDYID = :STUDY AND FIRSTSTUDYINSTANCEUID = :UID");
+  joined.Open({{"STUDY", study.AsInteger("INTERNALSTUDYID")}, {"UID", arrival_.study_uid}});
+  return joined.Fetch();
+}
+
 bool ImportStep::AwaitsVisit() const {
   return found_.study && !found_.is_study_given && !arrival_.TrustsDatabase() &&
          found_.study->AsString("HL7UPDATED") != "Y" &&

@@ -44,6 +44,9 @@ class ImportStep {
   bool IsCorrected(int row, const char* owner, const DbValue& key) const;
   // Whether users of another station have registered it, so that devices don't change it.
   bool IsRegisteredElsewhere(int row, const char* owner, const DbValue& key) const;
+  // Whether a user has merged the exam that the object's device names into this one. The device may
+  // go on with it, but the user has chosen which of the two says what the exam is.
+  bool IsOfJoinedExam(const DbRow& study) const;
   // Whether the study waits for its first images, which know its visit better than the order does
   // unless it was registered with the visit or a user has chosen it.
   bool AwaitsVisit() const;

@@ -111,6 +111,10 @@ DbRow SeriesStep::NewRow() const {
   row.AssignFieldValue("STUDYINSTANCEUID", study_.AsString("STUDYINSTANCEUID"));
   row.Set("INTERNALSTUDYID", study_.AsInteger("INTERNALSTUDYID"));
   row.Set("SERIESNUMBER", FreeNumber(attribute.SeriesNumber()));
+  // It has followed others that users have moved or merged, which they may part again.
+  if (found_.is_study_given || IsOfJoinedExam(study_)) {
+    row.AssignFieldValue("FIRSTSTUDYINSTANCEUID", arrival_.study_uid);
+  }
   return row;
 }
 

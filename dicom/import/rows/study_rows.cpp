@@ -55,7 +55,6 @@ class StudyStep : public ImportStep {
  private:
   DbRow NewRow() const;
   Precedence WhoWins() const;
-  bool IsOfJoinedExam() const;
 
   void ProcessSender();
   void ProcessTime(Precedence precedence);
@@ -101,7 +100,8 @@ DbRow StudyStep::Write() {
   const Precedence by_time = WhoWins();
   const bool is_corrected =
       row_.IsStored() && by_time.object_wins &&
-      (IsOfJoinedExam() || IsCorrected(2, "S.INTERNALSTUDYID", row_.AsInteger("INTERNALSTUDYID")));
+      (IsOfJoinedExam(row_) ||
+       IsCorrected(2, "S.INTERNALSTUDYID", row_.AsInteger("INTERNALSTUDYID")));
   const Precedence precedence = is_corrected ? kRowFirst : by_time;
   // Status and priority are no gaps that an object fills where the database is trusted.
   const Precedence progress = row_.IsStored() && arrival_.TrustsDatabase() ? kRowStays : by_time;
@@ -139,7 +139,7 @@ DbRow StudyStep::Write() {
   ProcessStatus(progress);
   ProcessPriority(progress);
   ProcessTexts(unless(is_shown, content));
-  if (found_.is_study_given && IsOfJoinedExam()) ForgetOtherStudy();
+  if (found_.is_study_given && IsOfJoinedExam(row_)) ForgetOtherStudy();
   const bool is_visit_chosen = is_device && row_.AsString("ISVISITCHOSEN") == "Y";
   if (visit_ &&
       (!RowWins(row_, "INTERNALVISITID", unless(was_made || is_visit_chosen, precedence)) ||
@@ -207,19 +207,6 @@ Precedence StudyStep::WhoWins() const {
   return found_.is_study_given ? kRowStays : Compare(row_, "STUDYTIMESTAMP");
 }
 
-// Whether a user has merged the exam that the object's device names into this one. The device may
-// go on with it, but the user has chosen which of the two says what the exam is.
-bool StudyStep::IsOfJoinedExam() const {
-  if (arrival_.options.process_all || arrival_.study_uid == row_.AsString("STUDYINSTANCEUID")) {
-    return false;
-  }
-  DbStatement joined(connection_,
-                     "SELECT FIRST 1 1 FROM GENERALSERIES"
-                     " WHERE INTERNALSTUDYID = :STUDY AND FIRSTSTUDYINSTANCEUID = :UID");
-  joined.Open({{"STUDY", row_.AsInteger("INTERNALSTUDYID")}, {"UID", arrival_.study_uid}});
-  return joined.Fetch();
-}
-
 // The station that the study came from first.
 void StudyStep::ProcessSender() {
   Text& sender = object_.StudyAttribute.SourceAETitle;
@@ -245,7 +232,7 @@ void StudyStep::ReplaceMadeNumbers(const std::string& made_elsewhere) {
   };
   // Who opened an exam that has joined this one since was shown the number that it had.
   const auto repeats_joined = [&] {
-    return (RepeatsWhatWasShown() || !arrival_.options.update_rows) && IsOfJoinedExam();
+    return (RepeatsWhatWasShown() || !arrival_.options.update_rows) && IsOfJoinedExam(row_);
   };
   for (const auto& [column, attribute] : kStudyNumbers) {
     Text& number = object_.StudyAttribute.*attribute;
@@ -588,7 +575,7 @@ void StudyStep::MarkAsChanged() {
 // The first object of a series tells which order that is for. A user may have mended a mistake
 // before the next ones come.
 bool StudyStep::IsOfOtherOrder(const std::vector<DcmItem*>& requests) const {
-  if (requests.empty() || found_.series || IsOfJoinedExam()) return false;
+  if (requests.empty() || found_.series || IsOfJoinedExam(row_)) return false;
   const std::string number = TZRStudyAttribute(object_.File(), requests[0]).AccessionNumber();
   return !number.empty() && !SameText(number, row_.AsString("ACCESSIONNUMBER"));
 }
