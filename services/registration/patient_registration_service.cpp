@@ -536,11 +536,11 @@ class TPatientRegistrationInfoService : public TZRSecureRemoteADODataModule,
     const TPatientSummaryInfoList found =
         ReadPatientSummaries(*this, {"WHERE P.INTERNALPATIENTID = ?",
                                      KeyIfFindable(*this, SessionUserID(), InternalPatientID)});
-    NotePayersAgain(SessionGUID(), found);
     TPatientSummaryInfo patient;
     patient.InternalPatientID = -1;
     if (found.empty()) return patient;
     patient = found[0];
+    NotePayer(SessionGUID(), InternalPatientID, patient.FinancialTypeID);
     patient.PatientAllergyList = ReadAllergies(*this, patient.InternalPatientID);
     return patient;
   }

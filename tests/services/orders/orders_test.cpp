@@ -655,6 +655,18 @@ TEST_F(OrdersTest, AnInsuranceEnteredBesideTheOrderDecidesWhoPays) {
   Execute("UPDATE PATIENTMODULE SET FINANCIALTYPEID = 1");
   EXPECT_EQ(orders_.GetPatientsSimple("P1", "", 0)[0].FinancialTypeID, kInsurance);
   EXPECT_EQ(payer_after(11), kSelfPay) << "chosen after another look at the patient";
+
+  // Another desk has only looked the patient up.
+  const ServiceConnection other_desk = LogIn(TestDatabase::kAdministrator);
+  order.FinancialTypeID =
+      CoPatientRegistrationInfoService(other_desk).GetPatientSummaryInfo(7).FinancialTypeID;
+  Execute("UPDATE PATIENTMODULE SET FINANCIALTYPEID = 1");
+  order.StudyTypeIDs = {12};
+  EXPECT_EQ(CoRISPatientOrderInfoService(other_desk)
+                .PostOrders(order, ordered, 1, "", 0, -1, -1, false)
+                .ErrorMessage,
+            "");
+  EXPECT_EQ(Number("SELECT FINANCIALTYPEID FROM PATIENTMODULE"), kInsurance);
 }
 
 TEST_F(OrdersTest, PhoneNumbersThatComeWithAnOrderOutlastThePatientsOpenForm) {
