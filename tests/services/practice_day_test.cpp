@@ -293,7 +293,9 @@ TEST_F(PracticeDayTest, ABookedExamIsListedOnItsDayUntilItsImagesTellWhenItWasMa
   EXPECT_EQ(count_made(), 1) << "without images";
   Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 70" + of_first);
   EXPECT_THAT(on(tuesday + 1), IsEmpty());
-  Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 20" + of_first);
+  Execute("UPDATE PATIENTSTUDY SET STUDYDATETIME = CURRENT_DATE + 1" + of_first);
+  EXPECT_EQ(count_made(), 0) << "cancelled after the patient had come";
+  Execute("UPDATE PATIENTSTUDY SET STUDYDATETIME = NULL, STATUSORDER = 20" + of_first);
   EXPECT_THAT(on(tuesday + 1), ElementsAre(first));
 
   Scan(patient, exam);
@@ -317,6 +319,7 @@ TEST_F(PracticeDayTest, ABookedExamIsListedOnItsDayUntilItsImagesTellWhenItWasMa
   measured->SeriesAttribute.SeriesInstanceUID = "1.2.98.3";
   Store(*measured);
   EXPECT_THAT(on(today), ElementsAre(first)) << "a device has sent nothing else";
+  EXPECT_EQ(count_made(), 1);
 }
 
 TEST_F(PracticeDayTest, UsersWithTheirOwnStudiesOrNoneReadNobodyElsesRecord) {
