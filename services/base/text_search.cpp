@@ -1,7 +1,9 @@
 #include "services/base/text_search.h"
 
+#include <algorithm>
 #include <string>
 #include <utility>
+#include <vector>
 
 #include "contract/tessarondelrodltypes.h"
 #include "foundation/text.h"
@@ -20,6 +22,27 @@ constexpr std::pair<std::string_view, std::string_view> kUmlauts[] = {
 
 std::string WithApostrophe(std::string_view text, std::string_view apostrophe) {
   return FastStringReplace(FastStringReplace(text, "’", "'", kAll), "'", apostrophe, kAll);
+}
+
+// Telephones write "O’Neill" where a keyboard has "O'Neill". Devices and people who are in a hurry
+// leave the apostrophe out, or the hyphen of "Smith-Jones".
+std::vector<std::string> WaysToPunctuate(std::string_view text) {
+  const std::string typed = WithApostrophe(Trim(text), "'");
+  std::vector<std::string> ways{typed};
+  const auto add = [&](std::string way) {
+    if (std::ranges::count(ways, way) == 0) ways.push_back(std::move(way));
+  };
+  add(FastStringReplace(typed, "-", " ", kAll));
+  add(FastStringReplace(typed, " ", "-", kAll));
+  for (const std::string& way : std::vector(ways)) {
+    if (!way.ends_with('\'')) add(WithApostrophe(way, ""));
+    const bool may_lack_one = way.size() > 1 && std::string_view("OoDd").find(way[0]) != way.npos;
+    const std::string whole =
+        may_lack_one && way.find('\'') == way.npos ? way.substr(0, 1) + "'" + way.substr(1) : way;
+    add(whole);
+    add(WithApostrophe(whole, "’"));
+  }
+  return ways;
 }
 
 // "Mueller" of "Müller", and the other way round.
@@ -87,18 +110,15 @@ Sql HadNumber(DbClient& db, const Sql& patient_column, std::string_view number,
 }
 
 Sql SearchName(const Sql& column, std::string_view text, Accents accents, Match match) {
-  // Telephones write "O’Neill" where a keyboard has "O'Neill".
   TSQLSubCriteria any;
-  const std::string typewritten = WithApostrophe(text, "'");
-  any.AddOptionalCriteria(SearchSpelling(column, typewritten, accents, match));
-  if (typewritten.find('\'') != typewritten.npos) {
-    any.AddOptionalCriteria(SearchSpelling(column, WithApostrophe(text, "’"), accents, match));
-  }
-  // Devices without umlauts write them as two letters, and so do people.
-  const std::string small = ZRLowerCase(typewritten);
-  for (const std::string& other : {WithoutUmlauts(small), WithUmlauts(small)}) {
-    if (other == small) continue;
-    any.AddOptionalCriteria(SearchSpelling(column, other, Accents::Count, match));
+  for (const std::string& way : WaysToPunctuate(text)) {
+    any.AddOptionalCriteria(SearchSpelling(column, way, accents, match));
+    // Devices without umlauts write them as two letters, and so do people.
+    const std::string small = ZRLowerCase(way);
+    for (const std::string& other : {WithoutUmlauts(small), WithUmlauts(small)}) {
+      if (other == small) continue;
+      any.AddOptionalCriteria(SearchSpelling(column, other, Accents::Count, match));
+    }
   }
   return any.SQLSubCriteria();
 }

@@ -120,15 +120,16 @@ TEST_F(PatientSearchTest, FindsWhatIsStoredInCapitals) {
   }
 }
 
-TEST_F(PatientSearchTest, FindsANameWithEitherApostrophe) {
+TEST_F(PatientSearchTest, FindsANameWithEitherApostropheOrNone) {
   AddPatient("Q5", {{"FAMILYNAME", "O'Neill"}});
   AddPatient("Q6", {{"FAMILYNAME", "O’Neill"}});
+  AddPatient("Q7", {{"FAMILYNAME", "ONEILL"}});
   TPatientSearchRequest request;
   for (const bool any_accent : {false, true}) {
     request.SupportAccentInsensitiveSearch = any_accent;
-    for (const char* const typed : {"o'neill", "O’Ne", "%’neill"}) {
+    for (const char* const typed : {"o'neill", "O’Ne", "%’neill", "oneill"}) {
       request.PatientQueryInfo->LastName = typed;
-      EXPECT_THAT(Find(request), ElementsAre("Q5", "Q6")) << typed;
+      EXPECT_THAT(Find(request), ElementsAre("Q5", "Q6", "Q7")) << typed;
     }
   }
 }
@@ -145,6 +146,22 @@ TEST_F(PatientSearchTest, FindsANameWithAndWithoutItsUmlauts) {
   AddPatient("Q6", {{"FAMILYNAME", "Bräuer-Köhler"}});
   request.PatientQueryInfo->LastName = "BRAEUER-KOEHLER";
   EXPECT_THAT(Find(request), ElementsAre("Q6"));
+}
+
+TEST_F(PatientSearchTest, FindsANameWithAndWithoutItsHyphen) {
+  AddPatient("Q1", {{"FAMILYNAME", "García-Márquez"}, {"GIVENNAME", "Hans Peter"}});
+  AddPatient("Q2", {{"FAMILYNAME", "GARCIA MARQUEZ"}, {"GIVENNAME", "HANS-PETER"}});
+  TPatientSearchRequest request;
+  request.SupportAccentInsensitiveSearch = true;
+  TPatientQueryInfo& wanted = *request.PatientQueryInfo;
+  for (const auto& [last, first] : {std::pair("garcia marquez", ""),
+                                    {"Garcia-Marquez ", "hans"},
+                                    {"garcia", "hans peter"},
+                                    {"", "Hans-Pe"}}) {
+    wanted.LastName = last;
+    wanted.FirstName = first;
+    EXPECT_THAT(Find(request), ElementsAre("Q1", "Q2")) << last << ", " << first;
+  }
 }
 
 TEST_F(PatientSearchTest, PagesGoOnBehindTheLastPatient) {
