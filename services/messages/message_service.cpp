@@ -46,10 +46,11 @@ class TMessageService : public ClinicalDocumentOperations {
     // The latest ones stand in this order in an index. "+ 0" has the database find an addressee by
     // the message, and not walk through all in the order of their numbers.
     constexpr SqlName kOrders[] = {"M.MESSAGEFOLDERID",
-                                   "M.FROMUSERADDRESS",
-                                   "M.SUBJECT",
+                                   "M.FROMUSERADDRESS COLLATE UNICODE_CI_AI",
+                                   "M.SUBJECT COLLATE UNICODE_CI_AI",
                                    "M.SENDTIME",
-                                   "(SELECT FIRST 1 MESSAGINGADDRESS FROM MESSAGETOUSERLIST O"
+                                   "(SELECT FIRST 1 MESSAGINGADDRESS COLLATE UNICODE_CI_AI"
+                                   " FROM MESSAGETOUSERLIST O"
                                    " WHERE O.MESSAGEID = M.MESSAGEID"
                                    " OR O.RECIPIENTLIST = COALESCE(M.RECIPIENTLIST, -1)"
                                    " ORDER BY O.INTERNALMESSAGEUSERID + 0)",

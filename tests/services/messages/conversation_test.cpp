@@ -575,6 +575,18 @@ TEST_F(ConversationTest, ASentMessageIsSentOnceMore) {
   EXPECT_THAT(bob.Sees(), SizeIs(3)) << "who has it already";
 }
 
+TEST_F(ConversationTest, AreSortedInWhateverLettersTheirSubjectsAre) {
+  for (const char* const subject : {"knee", "Ankle", "élan", "Hip", "Re: Knee"}) {
+    ASSERT_EQ(ann.Sends(Letter(ann, {"BOB"}, subject)), "");
+  }
+  std::vector<std::string> subjects;
+  for (const TMessageInfo& message :
+       bob.Messages().GetMessagesEx(kInbox, "", 0, TMessageOrderEnum::moSubject, false)) {
+    subjects.push_back(message.Subject);
+  }
+  EXPECT_THAT(subjects, ElementsAre("Ankle", "élan", "Hip", "knee", "Re: Knee"));
+}
+
 TEST_F(ConversationTest, WhoAsksForWhatIsNewMissesNothing) {
   std::vector<std::string> house{"EVE"};
   for (int i = 1; i <= 60; ++i) {
