@@ -104,6 +104,17 @@ Sql PhoneDigits(SqlName column, const std::string& text) {
       column, digits};
 }
 
+// The index has namesakes in the order in which they were registered.
+void SortNamesakes(TPatientSummaryInfoList& patients) {
+  const auto comes_first = [](const RecordPointer& a, const RecordPointer& b) {
+    const auto& one = static_cast<const TPatientSummaryInfo&>(*a.Get());
+    const auto& other = static_cast<const TPatientSummaryInfo&>(*b.Get());
+    const int family = CompareTextIgnoreAccents(one.LastName, other.LastName);
+    return family ? family < 0 : CompareTextIgnoreAccents(one.FirstName, other.FirstName) < 0;
+  };
+  std::ranges::stable_sort(patients.Elements(), comes_first);
+}
+
 }  // namespace
 
 TPatientSummaryInfoList ReadPatientSummaries(DbClient& db, const Sql& rest) {
@@ -154,7 +165,9 @@ TPatientSummaryInfoList SearchPatients(DbClient& db, const PatientSearch& wanted
     patients.AddCriteria(wanted.visible);
     if (!search.order.empty()) patients.AddOrder(search.order);
     patients.AddRowsLimit(limit);
-    for (TPatientSummaryInfo& patient : ReadPatientSummaries(db, patients.GetSQLStatement())) {
+    TPatientSummaryInfoList fitting = ReadPatientSummaries(db, patients.GetSQLStatement());
+    if (search.kind == pmcLastNameFirstName) SortNamesakes(fitting);
+    for (TPatientSummaryInfo& patient : fitting) {
       const auto is_same = [&](const TPatientSummaryInfo& other) {
         return other.InternalPatientID == patient.InternalPatientID;
       };
