@@ -59,6 +59,15 @@ int Limit() {
   return Configuration().System().MetaSearchMaxRecordNumber.GetValue();
 }
 
+// Physicians write "M17.1" for a diagnosis that many lists have as "M171".
+std::string WithOrWithoutDot(std::string code) {
+  constexpr std::size_t kDot = 3;
+  const bool is_diagnosis = code.size() > kDot && code[0] >= 'A' && code[0] <= 'Z' &&
+                            ContainsDigit(code.substr(1, 1)) && code[2] >= '0' && code[2] <= 'Z';
+  if (!is_diagnosis) return code;
+  return code[kDot] == '.' ? code.erase(kDot, 1) : code.insert(kDot, ".");
+}
+
 enum class Order { Code, Description };
 
 constexpr CodeTable kProcedures{"PROCCODES P", "P.PROCCODEID", "P.PROCCODENAME", "P.DESCRIPTION"};
@@ -101,10 +110,17 @@ TDiagCodeList Diagnoses(DbClient& db, const Sql& condition, const DiagnosisKind&
 
 }  // namespace
 
-// Two conditions, since an index serves each.
+// Several conditions, since an index serves each.
 Sql BeginsWithCode(SqlName column, const std::string& code) {
   if (code.empty()) return {};
-  return {"(%s STARTING WITH ? OR %s STARTING WITH ?)", column, code, column, ZRUpperCase(code)};
+  const std::string capitals = ZRUpperCase(code);
+  return {"(%s STARTING WITH ? OR %s STARTING WITH ? OR %s STARTING WITH ?)",
+          column,
+          code,
+          column,
+          capitals,
+          column,
+          WithOrWithoutDot(capitals)};
 }
 
 Sql DescriptionHas(SqlName column, const std::string& text) {

@@ -183,6 +183,8 @@ TEST_F(PickListsTest, CodesAndStudyTypesAreFoundByTheirWords) {
   for (const auto& [code, text, sex] : {std::tuple{"J45", "Asthma", DbValue("B")},
                                         {"N40", "Enlarged prostate", DbValue("M")},
                                         {"O80", "Delivery of asthma patients", DbValue("F")},
+                                        {"M17.11", "Worn right knee", DbValue("B")},
+                                        {"M1712", "Worn left knee", DbValue("B")},
                                         {"R05", "Cough", DbValue()}}) {
     Insert("DIAGCODES", {{"DIAGCODEID", ++key},
                          {"DIAGCODENAME", code},
@@ -208,6 +210,10 @@ TEST_F(PickListsTest, CodesAndStudyTypesAreFoundByTheirWords) {
   EXPECT_THAT(diagnoses(forms_.FindDiagCodesWithDiagDescription({"asthma"}, "M", 1)),
               ElementsAre("J45"));
   EXPECT_THAT(diagnoses(forms_.FindDiagCodesWithDiagCode("j4", "F", 1)), ElementsAre("J45"));
+  for (const char* const typed : {"m17.1", "M171"}) {
+    EXPECT_THAT(diagnoses(forms_.FindDiagCodesWithDiagCode(typed, "F", 1)),
+                ElementsAre("M17.11", "M1712"));
+  }
   EXPECT_THAT(diagnoses(forms_.FindDiagCodesWithDiagCode("N4", "F", 1)), IsEmpty());
   EXPECT_THAT(diagnoses(forms_.FindDiagCodesWithDiagCode("R05", "F", 1)), ElementsAre("R05"));
   EXPECT_THAT(diagnoses(forms_.FindDiagCodesWithDiagCode("N4", "", 2)), IsEmpty());
@@ -313,6 +319,12 @@ TEST_F(PickListsTest, PatientsAreFoundByWhateverSomebodyTypes) {
       EXPECT_EQ(found[0].MatchedCriteria, c.first_by) << c.text;
     }
   }
+  AddPatient("N1", {{"FAMILYNAME", "Nash"}, {"GIVENNAME", "Zoe"}});
+  AddPatient("N2", {{"FAMILYNAME", "NASH"}, {"GIVENNAME", "Élise"}});
+  AddPatient("N3", {{"FAMILYNAME", "Nash"}, {"GIVENNAME", "Frank"}});
+  EXPECT_THAT(
+      In(orders_.GetPatientsSimple("nash", "", kAmericanEnglish), &TPatientSummaryInfo::PatientID),
+      ElementsAre("N2", "N3", "N1"));
   const TDateTime tomorrow = Now() + 1;  // a hundred years ago, typed with two digits for the year
   AddPatient("OLD", {{"BIRTHDATE", std::to_string(DecodeDateTime(tomorrow).year - 100) +
                                        FormatDateTime("-mm-dd", tomorrow)}});
