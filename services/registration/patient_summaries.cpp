@@ -69,6 +69,18 @@ std::vector<Search> NameSearches(const std::string& text) {
            Sorted(has_family ? SqlName("P.FAMILYNAME") : SqlName("P.GIVENNAME"))}};
 }
 
+// Whoever has married, or was registered under another name, still has that name in letters.
+Sql HadName(DbClient& db, const std::string& text) {
+  const TZRDicomName name = TZRDicomName::FromFullName(text);
+  if (name.FamilyName.empty() || name.GivenName.empty()) return {};
+  TSQLSelect former({"SELECT DISTINCT H.INTERNALPATIENTID FROM PATIENTIDHISTORY H"});
+  former.AddCriteria(SearchName({"H.FAMILYNAME"}, name.FamilyName, Accents::Ignored));
+  former.AddCriteria(SearchName({"H.GIVENNAME"}, name.GivenName, Accents::Ignored));
+  former.AddRowsLimit(Configuration().System().MetaSearchMaxRecordNumber.GetValue());
+  const auto patients = Column<IntArray>(db, former);
+  return patients.empty() ? Sql() : Sql("P.INTERNALPATIENTID IN %s", InList(patients));
+}
+
 Sql BirthDateCondition(const std::string& text, int windows_locale) {
   char locale[ULOC_FULLNAME_CAPACITY] = "";
   UErrorCode status = U_ZERO_ERROR;
@@ -130,6 +142,7 @@ TPatientSummaryInfoList SearchPatients(DbClient& db, const PatientSearch& wanted
   std::vector<Search> searches;
   if (has_letter) {
     searches = NameSearches(text);
+    searches.push_back({pmcLastNameFirstName, HadName(db, text)});
     for (Search& search : searches) {
       if (search.condition.empty() || wanted.issuer.empty()) continue;
       search.condition = {"(%s) AND P.ISSUEROFPATIENTID = ?", search.condition,

@@ -325,6 +325,10 @@ TEST_F(PickListsTest, PatientsAreFoundByWhateverSomebodyTypes) {
   EXPECT_THAT(
       In(orders_.GetPatientsSimple("nash", "", kAmericanEnglish), &TPatientSummaryInfo::PatientID),
       ElementsAre("N2", "N3", "N1"));
+  Execute("UPDATE PATIENTMODULE SET FAMILYNAME = 'Reed' WHERE PATIENTID = 'N3'");  // by marriage
+  EXPECT_THAT(In(orders_.GetPatientsSimple("Nash, Frank", "", kAmericanEnglish),
+                 &TPatientSummaryInfo::PatientID),
+              ElementsAre("N3"));
   const TDateTime tomorrow = Now() + 1;  // a hundred years ago, typed with two digits for the year
   AddPatient("OLD", {{"BIRTHDATE", std::to_string(DecodeDateTime(tomorrow).year - 100) +
                                        FormatDateTime("-mm-dd", tomorrow)}});
