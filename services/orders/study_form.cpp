@@ -191,6 +191,20 @@ void UpdateVisit(DbClient& db, const TPatientVisitInfo& visit, const TPatientVis
   kVisits.Update(db, visit, columns);
 }
 
+// The study may have another visit than the form shows, or the first one. What the user has changed
+// there is about that one, unless it is the visit itself.
+void KeepVisit(const TPatientVisitInfo& shown, const TPatientVisitInfo& stored,
+               TPatientVisitInfo& visit) {
+  if (visit.InternalVisitID != shown.InternalVisitID &&
+      (visit.InternalVisitID > 0 || shown.InternalVisitID > 0)) {
+    return;
+  }
+  for (const Member& member : TPatientVisitInfo::Type.members) {
+    if (IsSameMember(visit, shown, member)) CopyMember(stored, visit, member);
+  }
+  visit.InternalVisitID = stored.InternalVisitID;
+}
+
 // What the form tells of the visit is about that of the study's new day.
 void MoveToDay(DbClient& db, Study& study, Study& stored, const StudyEditor& editor) {
   const TPatientVisitInfo former = *stored.PatientVisitInfo;
@@ -207,9 +221,7 @@ void MoveToDay(DbClient& db, Study& study, Study& stored, const StudyEditor& edi
       Value<int>(db, {"SELECT INTERNALVISITID FROM PATIENTSTUDY WHERE INTERNALSTUDYID = ?", key})
           .value_or(-1);
   ReadVisit(db, stored);
-  for (const Member& member : TPatientVisitInfo::Type.members) {
-    if (IsSameMember(visit, former, member)) CopyMember(*stored.PatientVisitInfo, visit, member);
-  }
+  KeepVisit(former, *stored.PatientVisitInfo, visit);
 }
 
 // Saves the visit that the form shows. A study joins a visit that the patient has.
@@ -355,21 +367,6 @@ void KeepArrived(DbClient& db, const Study& form, const Study& shown, const Stud
        (arrived.StatusOrder >= in_transmission && WasMade(db, arrived.InternalStudyID)))) {
     study.StatusOrder = std::max(study.StatusOrder, arrived.StatusOrder);
   }
-}
-
-// A study that had no visit has got one since the form was read, which isn't meant to take it away.
-void KeepVisit(const TPatientVisitInfo& shown, const TPatientVisitInfo& stored,
-               TPatientVisitInfo& visit) {
-  if (shown.InternalVisitID > 0 || stored.InternalVisitID < 1 || visit.InternalVisitID > 0 ||
-      !Trim(visit.VisitNumber).empty()) {
-    return;
-  }
-  const TPatientVisitInfo entered = visit;
-  visit = stored;
-  for (const Member& member : TPatientVisitInfo::Type.members) {
-    if (!IsSameMember(entered, shown, member)) CopyMember(entered, visit, member);
-  }
-  visit.InternalVisitID = stored.InternalVisitID;
 }
 
 void SaveProcedures(DbClient& db, const Study& study, bool beside_others) {

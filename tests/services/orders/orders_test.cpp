@@ -119,9 +119,11 @@ TEST_F(OrdersTest, BookedExamsShareTheVisitOfTheirDay) {
     return days;
   };
   using Visits = std::vector<std::pair<long, double>>;
+  TPatientStudyInfo open = forms.GetStudyInfo(exams[1].StudyInstanceUID);
   ASSERT_EQ(Book(orders_, exams[1], 12, noon_ + 7, 1), 0);
   EXPECT_EQ(visits(), (Visits{{0, 70}, {7, 0}}));
-  weigh(1, 73);
+  open.PatientVisitInfo->Weight = 73;
+  save(open, false);
   EXPECT_EQ(visits(), (Visits{{0, 70}, {7, 73}}));
   ASSERT_EQ(Book(orders_, exams[1], 12, noon_ + kHour, 1), 0);
   weigh(1, 71);
