@@ -647,6 +647,17 @@ TEST_F(StudyFormTest, ExamsShareTheVisitOfTheirDay) {
   EXPECT_EQ(move(1, 8, 70), (Visits{{7, 70}})) << "an admission stays";
 }
 
+TEST_F(StudyFormTest, AVisitThatAUserHasChosenMovesWithItsExam) {
+  AddStudy(1, "P1", {{"STUDYDATETIME", "2024-03-07 10:15"}, {"STATUSORDER", 20}});
+  Study form = forms_.GetStudyInfo(Uid(1));
+  ASSERT_EQ(Post(forms_, form).ErrorMessage, "");  // it has a visit now
+  form.PatientVisitInfo = forms_.CreateNewPatientVisit();
+  ASSERT_EQ(Post(forms_, form, {.new_visit = true}).ErrorMessage, "");
+  form.StudyDateTime += 7;
+  ASSERT_EQ(Post(forms_, form).ErrorMessage, "");
+  EXPECT_EQ(std::floor(form.PatientVisitInfo->VisitDateTime), std::floor(form.StudyDateTime));
+}
+
 // Patients who stay for days have one number for all that is done.
 TEST_F(StudyFormTest, ExamsAreOneVisitIfTheyNameIt) {
   const auto save = [&](int day, const char* number, const Ref<TPatientVisitInfo>& visit = {}) {
