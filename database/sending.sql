@@ -81,7 +81,8 @@ BEGIN
 END^
 
 -- Without drafts that somebody has signed or gone on with since: others would take them for the report. The
--- priors that a rule sends go without any drafts and dictations.
+-- priors that a rule sends go without any drafts and dictations, and without what the station has got within a day
+-- or is getting: two exams of one day are each other's priors.
 CREATE OR ALTER PROCEDURE TRANSMIT_STUDY (
   SERVICEID INTEGER, STUDYINSTANCEUID VARCHAR(64), PRIORITY INTEGER, USERNAME VARCHAR(64))
 AS
@@ -96,6 +97,14 @@ BEGIN
                  AND NOT EXISTS(SELECT 1 FROM SRPREDECESSORDOCUMENTS N
                                   JOIN SERIESOBJECTS L ON L.SOPINSTANCEUID = N.REFSOPINSTANCEUID
                                  WHERE N.PREDSOPINSTANCEUID = O.SOPINSTANCEUID))
+         AND (:USERNAME IS DISTINCT FROM 'SYSTEM'
+              OR NOT EXISTS(SELECT 1 FROM STATIONOBJECTS T
+                             WHERE T.SOPINSTANCEUID = O.SOPINSTANCEUID AND T.SERVICEID = :SERVICEID
+                               AND T.TIMESENT > MAXVALUE(O.LASTREVISEDDATE,
+                                                         DATEADD(-1 DAY TO CAST('NOW' AS TIMESTAMP))))
+                 AND NOT EXISTS(SELECT 1 FROM TRANSMITLIST T
+                                 WHERE T.SOPINSTANCEUID = O.SOPINSTANCEUID AND T.SERVICEID = :SERVICEID
+                                   AND T.STATUS IN (1, 2, 3)))
        ORDER BY G.SERIESNUMBER, O.OBJECTNUMBER
         INTO SOPINSTANCEUID
   DO EXECUTE PROCEDURE TRANSMIT_OBJECT(SERVICEID, SOPINSTANCEUID, STUDYINSTANCEUID, PRIORITY, USERNAME);

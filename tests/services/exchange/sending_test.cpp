@@ -168,6 +168,27 @@ TEST_F(SendingTest, ADraftIsSentUntilThereIsALaterVersion) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM TRANSMITLIST"), 2 + 1) << "the prior of a rule";
 }
 
+// A patient's two exams of one day, for example.
+TEST_F(SendingTest, APriorThatAStationHasJustGotIsntSentThereAgain) {
+  const auto send = [](const char* user) {
+    CoStudyTransmitService(ServerConnection())
+        .SendStudy(0, "Clinic", Uid(1), user, 5, false, false, 0);
+    return Number("SELECT COUNT(*) FROM TRANSMITLIST WHERE STATUS IN (0, 3)");
+  };
+  Execute("UPDATE SERIESOBJECTS SET LASTREVISEDDATE = DATEADD(-1 HOUR TO CURRENT_TIMESTAMP)");
+  EXPECT_EQ(send("SYSTEM"), 2);
+  Execute("EXECUTE PROCEDURE SET_TRANSMITLIST_THREAD(7, '" + Uid(1) + "', 1)");
+  EXPECT_EQ(send("SYSTEM"), 0) << "it is on its way";
+  Execute("EXECUTE PROCEDURE TRANSMITSTUDY_COMPLETE('" + Uid(1) + "', 7, 1)");
+  EXPECT_EQ(send("SYSTEM"), 0);
+  EXPECT_EQ(send("admin"), 2) << "a user wants it there";
+  Execute("DELETE FROM TRANSMITSTUDYLIST");
+  Execute("UPDATE SERIESOBJECTS SET LASTREVISEDDATE = CURRENT_TIMESTAMP WHERE OBJECTNUMBER = 1");
+  EXPECT_EQ(send("SYSTEM"), 1) << "the device has corrected an image";
+  Execute("UPDATE STATIONOBJECTS SET TIMESENT = DATEADD(-2 DAY TO TIMESENT)");
+  EXPECT_EQ(send("SYSTEM"), 2) << "readers elsewhere may not keep it";
+}
+
 TEST_F(SendingTest, AnObjectThatChangesWhileItIsSentIsSentAgain) {
   const std::string object =
       "EXECUTE PROCEDURE TRANSMIT_OBJECT(7, '1.1.1', '" + Uid(1) + "', 5, '')";
