@@ -281,7 +281,8 @@ void ChargeForMore(DbClient& db, int study, PricedProcedures paid, const std::st
 
 bool HasTypeOfPayer(DbClient& db, int patient) {
   return Value<int>(db, {"SELECT 1 FROM PATIENTMODULE WHERE INTERNALPATIENTID = ?"
-                         " AND FINANCIALTYPEID IS NOT DISTINCT FROM"
+                         " AND FINANCIAL_TYPE_ON(INTERNALPATIENTID, CURRENT_TIMESTAMP)"
+                         " IS NOT DISTINCT FROM"
                          " COALESCE(PAYER_TYPE_ON(INTERNALPATIENTID, CURRENT_TIMESTAMP),"
                          " FINANCIALTYPEID)",
                          patient})

@@ -457,6 +457,13 @@ TEST_F(ChargesTest, TheInsurerOfTheDayCountsOnceAPatientHasChangedIt) {
   Execute("UPDATE FACILITIES SET SELFPAYFEESCHEDULEID = 902");
   Execute("UPDATE PATIENTMODULE SET FINANCIALTYPEID = 2");
   EXPECT_THAT(Charge().ErrorMessage, HasSubstr("Insurer"));
+
+  // The present one had been entered ahead, so that the patient's type is still the former one's.
+  Execute("UPDATE PATIENTMODULE SET FINANCIALTYPEID = 5");
+  Execute("UPDATE INSURANCECOVERAGE SET EFFECTIVEENDDATE = '2024-12-31' WHERE INTERNALPAYERID = 9");
+  coverages_.RemoveInsuredCoverage(
+      7, Number("SELECT INTERNALCOVERAGEID FROM INSURANCECOVERAGE WHERE INTERNALPAYERID = 9"));
+  EXPECT_EQ(Number("SELECT FINANCIALTYPEID FROM PATIENTMODULE"), 6);
 }
 
 TEST_F(ChargesTest, ARenewedPolicyIsFoundAsItIsToday) {
