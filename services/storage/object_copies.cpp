@@ -257,13 +257,7 @@ bool ObjectCopies::ReplicateMarkObjectAsSaved(const std::string& SOPInstanceUID,
                                               const std::string& SrcAETitle, const std::string&) {
   if (IsReplica()) return HasFile(*this, SOPInstanceUID);
   if (!RecordSavedObject(*this, SOPInstanceUID, ObjectFileURL, UserName(Name))) return false;
-  if (Value<int>(*this, {"SELECT 1 FROM SERIESOBJECTS WHERE SOPINSTANCEUID = ?"
-                         " AND SOPCLASSUID IN ('1.2.840.10008.5.1.4.1.1.88.11',"
-                         " '1.2.840.10008.5.1.4.1.1.88.22', '1.2.840.10008.5.1.4.1.1.88.33',"
-                         " '1.2.840.10008.5.1.4.1.1.104.1')",
-                         SOPInstanceUID})) {
-    CopyToGroup(SOPInstanceUID, Name, SrcAETitle);
-  }
+  CopyToGroup(SOPInstanceUID, Name, SrcAETitle);
   return true;
 }
 
