@@ -636,8 +636,11 @@ TEST_F(StudyFormTest, ExamsShareTheVisitOfTheirDay) {
   EXPECT_EQ(move(1, 31, 65), (Visits{{7, 70}, {31, 65}}));
   EXPECT_EQ(move(1, 7, 65), (Visits{{7, 70}}));
   TStudyRecord record = *records.GetDetailedStudyRecordWithStudyUID(exams[1].StudyInstanceUID);
-  record.StudyDateTime = today + 9;
-  records.SaveAndReturnUpdatedStudyRecord(record, 0, "");
+  for (const int days : {8, 9}) {
+    record.StudyDateTime = today + days;
+    record = *records.SaveAndReturnUpdatedStudyRecord(record, 0, "");
+  }
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE LASTUPDATEUSER = 'SYSTEM'"), 0);
   EXPECT_EQ(move(1, 9, 0), (Visits{{7, 70}, {9, 0}}));
   EXPECT_EQ(move(1, 7, 0), (Visits{{7, 70}}));
   exams[0] = forms_.GetStudyInfo(exams[0].StudyInstanceUID);
