@@ -137,12 +137,12 @@ Sql SearchGivenNames(SqlName table, SqlName given_name, std::string_view text, A
                      Match match) {
   const Sql column("%s.%s", table, given_name);
   const std::string typed = Trim(text);
-  const std::size_t blank = typed.find(' ');
-  if (blank == typed.npos || typed.find('%') != typed.npos || match == Match::Whole) {
+  const std::size_t end = typed.find_first_of(" -");
+  if (end == typed.npos || typed.find('%') != typed.npos || match == Match::Whole) {
     return SearchName(column, typed, accents, match);
   }
   TSQLSubCriteria names;
-  names.AddCriteria(SearchName(column, typed.substr(0, blank), accents));  // this has an index
+  names.AddCriteria(SearchName(column, typed.substr(0, end), accents));  // this has an index
   names.AddCriteria(SearchName(NamesBehindComma(table, given_name), typed, accents));
   return names.SQLSubCriteria();
 }

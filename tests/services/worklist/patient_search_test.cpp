@@ -151,6 +151,8 @@ TEST_F(PatientSearchTest, FindsANameWithAndWithoutItsUmlauts) {
 TEST_F(PatientSearchTest, FindsANameWithAndWithoutItsHyphen) {
   AddPatient("Q1", {{"FAMILYNAME", "García-Márquez"}, {"GIVENNAME", "Hans Peter"}});
   AddPatient("Q2", {{"FAMILYNAME", "GARCIA MARQUEZ"}, {"GIVENNAME", "HANS-PETER"}});
+  AddPatient("Q3",
+             {{"FAMILYNAME", "Garcia-Marquez"}, {"GIVENNAME", "Hans"}, {"MIDDLENAME", "Peter"}});
   TPatientSearchRequest request;
   request.SupportAccentInsensitiveSearch = true;
   TPatientQueryInfo& wanted = *request.PatientQueryInfo;
@@ -160,7 +162,7 @@ TEST_F(PatientSearchTest, FindsANameWithAndWithoutItsHyphen) {
                                     {"", "Hans-Pe"}}) {
     wanted.LastName = last;
     wanted.FirstName = first;
-    EXPECT_THAT(Find(request), ElementsAre("Q1", "Q2")) << last << ", " << first;
+    EXPECT_THAT(Find(request), ElementsAre("Q1", "Q2", "Q3")) << last << ", " << first;
   }
 }
 
