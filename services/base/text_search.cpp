@@ -24,24 +24,34 @@ std::string WithApostrophe(std::string_view text, std::string_view apostrophe) {
   return FastStringReplace(FastStringReplace(text, "’", "'", kAll), "'", apostrophe, kAll);
 }
 
+std::string WithMissingApostrophe(const std::string& name) {
+  const bool may_lack_one = name.size() > 1 && std::string_view("OoDd").find(name[0]) != name.npos;
+  return may_lack_one && name.find('\'') == name.npos ? name.substr(0, 1) + "'" + name.substr(1)
+                                                      : name;
+}
+
 // Telephones write "O’Neill" where a keyboard has "O'Neill". Devices and people who are in a hurry
-// leave the apostrophe out, or the hyphen of "Smith-Jones".
-std::vector<std::string> WaysToPunctuate(std::string_view text) {
-  const std::string typed = WithApostrophe(Trim(text), "'");
-  std::vector<std::string> ways{typed};
-  const auto add = [&](std::string way) {
-    if (std::ranges::count(ways, way) == 0) ways.push_back(std::move(way));
+// leave the apostrophe out, or the hyphen of "Smith-Jones", and write "Weiss" for "Weiß".
+std::vector<std::string> WaysToWrite(std::string_view text) {
+  std::vector<std::string> ways{WithApostrophe(Trim(text), "'")};
+  const auto vary = [&](const auto& change) {
+    for (const std::string& way : std::vector(ways)) {
+      std::string other = change(way);
+      if (std::ranges::count(ways, other) == 0) ways.push_back(std::move(other));
+    }
   };
-  add(FastStringReplace(typed, "-", " ", kAll));
-  add(FastStringReplace(typed, " ", "-", kAll));
-  for (const std::string& way : std::vector(ways)) {
-    if (!way.ends_with('\'')) add(WithApostrophe(way, ""));
-    const bool may_lack_one = way.size() > 1 && std::string_view("OoDd").find(way[0]) != way.npos;
-    const std::string whole =
-        may_lack_one && way.find('\'') == way.npos ? way.substr(0, 1) + "'" + way.substr(1) : way;
-    add(whole);
-    add(WithApostrophe(whole, "’"));
-  }
+  const auto exchange = [&](std::string_view one, std::string_view other) {
+    vary([&](const std::string& way) {
+      return FastStringReplace(way, one, other, {.replace_all = true, .ignore_case = true});
+    });
+  };
+  exchange("ß", "ss");
+  exchange("ss", "ß");
+  exchange("-", " ");
+  exchange(" ", "-");
+  vary([](const std::string& way) { return way.ends_with('\'') ? way : WithApostrophe(way, ""); });
+  vary(WithMissingApostrophe);
+  exchange("'", "’");
   return ways;
 }
 
@@ -111,7 +121,7 @@ Sql HadNumber(DbClient& db, const Sql& patient_column, std::string_view number,
 
 Sql SearchName(const Sql& column, std::string_view text, Accents accents, Match match) {
   TSQLSubCriteria any;
-  for (const std::string& way : WaysToPunctuate(text)) {
+  for (const std::string& way : WaysToWrite(text)) {
     any.AddOptionalCriteria(SearchSpelling(column, way, accents, match));
     // Devices without umlauts write them as two letters, and so do people.
     const std::string small = ZRLowerCase(way);

@@ -146,6 +146,12 @@ TEST_F(PatientSearchTest, FindsANameWithAndWithoutItsUmlauts) {
   AddPatient("Q6", {{"FAMILYNAME", "Bräuer-Köhler"}});
   request.PatientQueryInfo->LastName = "BRAEUER-KOEHLER";
   EXPECT_THAT(Find(request), ElementsAre("Q6"));
+  AddPatient("Q7", {{"FAMILYNAME", "Größler"}});
+  AddPatient("Q8", {{"FAMILYNAME", "GROESSLER"}});
+  for (const char* const typed : {"Größl", "GROESSLER", "grössler"}) {
+    request.PatientQueryInfo->LastName = typed;
+    EXPECT_THAT(Find(request), ElementsAre("Q7", "Q8")) << typed;
+  }
 }
 
 TEST_F(PatientSearchTest, FindsANameWithAndWithoutItsHyphen) {
