@@ -88,7 +88,8 @@ class StudyStep : public ImportStep {
   void ProcessDepartment(Precedence precedence);
   bool IsOnlyCompleted() const;
   void MarkAsChanged();
-  bool IsOfOtherOrder(const std::vector<DcmItem*>& requests) const;
+  std::vector<std::string> NamedOrders() const;
+  bool IsOfOtherOrder(const std::vector<std::string>& orders) const;
   void CompleteOtherExams();
 
   const int patient_;
@@ -572,32 +573,44 @@ void StudyStep::MarkAsChanged() {
                 {"STUDY", result_.internal_study_id}});
 }
 
+// By their accession numbers. Devices that name no order where the images have a place for that may
+// still give the images of each exam its own number.
+std::vector<std::string> StudyStep::NamedOrders() const {
+  std::vector<std::string> numbers;
+  for (DcmItem* const item : object_.DicomInfo().ListTagSQ({0x0040, 0x0275})) {
+    numbers.push_back(TZRStudyAttribute(object_.File(), item).AccessionNumber());
+  }
+  const auto& options = arrival_.options;
+  if (numbers.empty() && !found_.is_study_given && !options.is_copy && !options.process_all) {
+    numbers.push_back(arrival_.accession_number);
+  }
+  return numbers;
+}
+
 // The first object of a series tells which order that is for. A user may have mended a mistake
 // before the next ones come.
-bool StudyStep::IsOfOtherOrder(const std::vector<DcmItem*>& requests) const {
-  if (requests.empty() || found_.series || IsOfJoinedExam(row_)) return false;
-  const std::string number = TZRStudyAttribute(object_.File(), requests[0]).AccessionNumber();
-  return !number.empty() && !SameText(number, row_.AsString("ACCESSIONNUMBER"));
+bool StudyStep::IsOfOtherOrder(const std::vector<std::string>& orders) const {
+  if (orders.empty() || found_.series || IsOfJoinedExam(row_)) return false;
+  return !orders[0].empty() && !SameText(orders[0], row_.AsString("ACCESSIONNUMBER"));
 }
 
 // One scan may be what several orders asked for, and comes as one study then. Its images name all
 // orders, or those of each series name its own.
 void StudyStep::CompleteOtherExams() {
-  const std::vector<DcmItem*> requests = object_.DicomInfo().ListTagSQ({0x0040, 0x0275});
-  if ((requests.size() < 2 && !IsOfOtherOrder(requests)) || !ShowsExam()) return;
+  const std::vector<std::string> orders = NamedOrders();
+  if ((orders.size() < 2 && !IsOfOtherOrder(orders)) || !ShowsExam()) return;
   const auto& settings = Configuration().System();
   const DbValue made =
       row_.IsNull("STUDYDATETIME") ? DbValue() : DbValue(row_.AsDateTime("STUDYDATETIME"));
   DbStatement complete(connection_, kMadeWithItSql);
-  for (DcmItem* const item : requests) {
-    const TZRStudyAttribute request(object_.File(), item);
+  for (const std::string& number : orders) {
     complete.Execute({{"COMPLETE", settings.StudyCompleteStatus.GetValue()},
                       {"MADE", made},
                       {"UTCOFFSET", StudyUTCOffset(row_)},
                       {"USERNAME", arrival_.user_name},
                       {"SESSION", Changer()},
                       {"PATIENT", row_.AsInteger("INTERNALPATIENTID")},
-                      {"NUMBER", request.AccessionNumber()},
+                      {"NUMBER", number},
                       {"STUDY", result_.internal_study_id},
                       {"READY", settings.ReadyForScanStatusValue.GetValue()},
                       {"CANCELLED", settings.CancelledStatusValue.GetValue()},

@@ -446,8 +446,10 @@ TEST_F(ImportRowsTest, ASeriesOfAnotherOrdersExamMakesItsOwnOrder) {
     const auto object = MakeObject(++images);
     object->SeriesAttribute.SeriesInstanceUID = series;
     object->StudyAttribute.AccessionNumber = number;
-    TZRStudyAttribute(object->File(), object->DicomInfo().AppendItem({0x0040, 0x0275}))
-        .AccessionNumber = ordered;
+    if (*ordered != '\0') {
+      TZRStudyAttribute(object->File(), object->DicomInfo().AppendItem({0x0040, 0x0275}))
+          .AccessionNumber = ordered;
+    }
     Import(*object);
     return Rows("SELECT ACCESSIONNUMBER, STATUSORDER FROM PATIENTSTUDY ORDER BY 1");
   };
@@ -457,6 +459,7 @@ TEST_F(ImportRowsTest, ASeriesOfAnotherOrdersExamMakesItsOwnOrder) {
   DbStatement(connection_, "UPDATE PATIENTSTUDY SET STATUSORDER = 30 WHERE ACCESSIONNUMBER = 'A79'")
       .Execute();
   EXPECT_EQ(receive("1.2.3.3", "", "A79"), "A77 120; A78 120; A79 30") << "a user's correction";
+  EXPECT_EQ(receive("1.2.3.4", "A79", ""), "A77 120; A78 120; A79 120") << "by its number alone";
 }
 
 // Few devices say who issued an ID, and she has married since.
