@@ -57,6 +57,7 @@ class StudyStep : public ImportStep {
   Precedence WhoWins() const;
 
   void ProcessSender();
+  void TakeDateOfImage();
   void ProcessTime(Precedence precedence);
   bool TellsDateOfImport() const;
   bool HasDateOfImport() const;
@@ -408,9 +409,32 @@ bool StudyStep::TakesClock(bool is_corrected) const {
          (arrival_.names_offset || (told && GetLocalUTCOffset(*told) == offset));
 }
 
+// Some devices tell when they have made an image, but not when the exam was. Without a date, no
+// list of a day would have it.
+void StudyStep::TakeDateOfImage() {
+  auto& study = object_.StudyAttribute;
+  const auto is_date = [](const std::string& date, const std::string& time) {
+    return TryDicomDAAndTMToDateTime(date, time).value_or(0) > 0;
+  };
+  const ImportOptions& options = arrival_.options;
+  if (options.is_copy || options.process_all || !row_.IsNull("STUDYDATETIME") ||
+      is_date(study.StudyDate(), study.StudyTime()) || !ShowsExam()) {
+    return;
+  }
+  const auto& instance = object_.SeriesObjectAttribute;
+  for (const auto& [date, time] : {std::pair(&instance.SeriesDate, &instance.SeriesTime),
+                                   {&instance.AcquisitionDate, &instance.AcquisitionTime},
+                                   {&instance.ContentDate, &instance.ContentTime}}) {
+    if (!is_date((*date)(), (*time)())) continue;
+    changes_.Set(study.StudyDate, (*date)());
+    return changes_.Set(study.StudyTime, (*time)());
+  }
+}
+
 // The study's times are kept in its own UTC offset.
 void StudyStep::ProcessTime(Precedence precedence) {
   if (PrecedesExam()) return;
+  TakeDateOfImage();
   ReadTimeOfThatDay();
   if (precedence.object_wins && TellsDateOfImport()) {
     precedence = kRowFirst;

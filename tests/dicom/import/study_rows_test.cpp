@@ -1107,6 +1107,18 @@ TEST_F(ImportStudyRowsTest, AnExamGetsTheHourThatItsDeviceTellsWithAnotherDate) 
   EXPECT_EQ(Rows("SELECT STUDYDATETIME, UTCOFFSET FROM PATIENTSTUDY"), "2099-01-15 10:15 60");
 }
 
+TEST_F(ImportStudyRowsTest, AnExamWithoutADateIsOfTheDayOfItsImages) {
+  for (const int number : {1, 2}) {
+    const auto image = MakeObject(number);
+    image->StudyAttribute.StudyDate = "";
+    image->StudyAttribute.StudyTime = "";
+    image->SeriesObjectAttribute.AcquisitionDate = "20200131";
+    image->SeriesObjectAttribute.AcquisitionTime = number == 1 ? "101200" : "101700";
+    Import(*image);
+  }
+  EXPECT_EQ(Rows("SELECT STUDYDATETIME FROM PATIENTSTUDY"), "2020-01-31 10:12");
+}
+
 // A letter of the winter is filed in an exam of the summer, for which no form has told an offset.
 TEST_F(ImportStudyRowsTest, APlannedExamGoesByTheClockOfItsDay) {
   const TimeZone vienna("Europe/Vienna");
