@@ -162,7 +162,8 @@ class TMPPSService : public TZRSecureRemoteADODataModule, public IMPPSService {
   TDBPostResultInfo SetMPPS(const TMPPSInfo& MPPSInfo) override {
     return WriteBesideImages([&](TDBPostResultInfo& result) {
       const std::string& uid = MPPSInfo.SOPInstanceUID;
-      const std::string& status = MPPSInfo.PerformedProcedureStepStatus;
+      // DICOM fills texts up to an even length.
+      const std::string status = Trim(MPPSInfo.PerformedProcedureStepStatus);
       const auto stored = Value<std::string>(
           *this,
           {"SELECT COALESCE(PPSSTATUS, '') FROM MPPSLIST WHERE MPPSSOPINSTANCEUID = ?", uid});

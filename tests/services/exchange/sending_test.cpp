@@ -630,9 +630,9 @@ TEST_F(SendingTest, AnExamIsCompleteWhenItsLastStepIs) {
   EXPECT_EQ(Number("SELECT EXTRACT(HOUR FROM STUDYDATETIME) FROM PATIENTSTUDY"), 6);
   EXPECT_EQ(Number("SELECT UTCOFFSET FROM PATIENTSTUDY"), 345) << "by the clock of its images";
 
-  service.SetMPPS(Step("3.1", 0, "COMPLETED"));
+  service.SetMPPS(Step("3.1", 0, "COMPLETED "));
   EXPECT_EQ(status(), 100);
-  service.SetMPPS(Step("3.2", 0, "COMPLETED"));
+  service.SetMPPS(Step("3.2", 0, "COMPLETED "));  // as DICOM fills it up
   EXPECT_EQ(status(), 105);
   EXPECT_EQ(service.GetMPPS("3.2").PerformedProcedureStepStatus, "COMPLETED");
   EXPECT_EQ(service.SetMPPS(Step("3.9", 0, "COMPLETED")).ErrorCode, 6);
