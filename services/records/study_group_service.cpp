@@ -13,6 +13,7 @@
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
 #include "platform/rpc/exceptions.h"
+#include "services/base/audit.h"
 #include "services/base/visibility.h"
 #include "services/reading/study_players.h"
 #include "services/records/record_access.h"
@@ -252,6 +253,14 @@ class TStudyGroupService : public TZRSecureRemoteADODataModule, public IStudyGro
                                        IsIn("INTERNALSTUDYID", studies)});
   }
 
+  // The audit tells what users have done here as it tells of the studies' forms.
+  void ChangeInList(const IntArray& studies, const ColumnValue& change,
+                    const std::string& user_name, ChangeTo to) {
+    for (const int study : ChangeStudies(*this, studies, change, Editor(user_name), to)) {
+      if (SessionUserID() > 0) AuditStudy(*this, study, SessionUserName(), "STUDY UPDATED");
+    }
+  }
+
   StringArray ChangeAll(const StringArray& named, const ColumnValue& change,
                         const std::string& user_name, ChangeTo to) {
     const StringArray uids = PresentStudyUIDs(*this, named);
@@ -261,7 +270,7 @@ class TStudyGroupService : public TZRSecureRemoteADODataModule, public IStudyGro
       const IntArray studies =
           WithGroupedStudies(*this, GetInternalStudyIDsForStudyUIDs(*this, uids));
       LockStudies(*this, studies);
-      ChangeStudies(*this, studies, change, Editor(user_name), to);
+      ChangeInList(studies, change, user_name, to);
       return Uids(studies);
     });
   }
@@ -287,7 +296,7 @@ class TStudyGroupService : public TZRSecureRemoteADODataModule, public IStudyGro
                         " VALUES (?) MATCHING (REPORTSOPINSTANCEUID)",
                         report});
       }
-      ChangeStudies(*this, studies, ToStatus(status), Editor(user_name), to);
+      ChangeInList(studies, ToStatus(status), user_name, to);
       affected = Uids(all);
     });
   }

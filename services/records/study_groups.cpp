@@ -53,16 +53,20 @@ bool IsStudyUnchanged(DbClient& db, int study, int known_version, const std::str
   return true;
 }
 
-void ChangeStudies(DbClient& db, const IntArray& studies, const ColumnValue& change,
-                   const StudyEditor& editor, ChangeTo to) {
+IntArray ChangeStudies(DbClient& db, const IntArray& studies, const ColumnValue& change,
+                       const StudyEditor& editor, ChangeTo to) {
   RequireChangeScope(db);
   const SqlName differs = to == ChangeTo::Value ? SqlName("IS DISTINCT FROM") : SqlName("<");
+  IntArray changed;
   for (const int study : WithGroupedStudies(db, studies)) {
-    Execute(db, {"UPDATE PATIENTSTUDY SET %s = ?, LASTUPDATEUSER = ?, CHANGEDBYSESSION = ?"
-                 " WHERE INTERNALSTUDYID = ? AND %s %s ?",
-                 change.column, change.value, editor.user_name, editor.session_guid, study,
-                 change.column, differs, change.value});
+    if (Execute(db, {"UPDATE PATIENTSTUDY SET %s = ?, LASTUPDATEUSER = ?, CHANGEDBYSESSION = ?"
+                     " WHERE INTERNALSTUDYID = ? AND %s %s ?",
+                     change.column, change.value, editor.user_name, editor.session_guid, study,
+                     change.column, differs, change.value}) > 0) {
+      changed.push_back(study);
+    }
   }
+  return changed;
 }
 
 void ShareWithGroup(DbClient& db, int study, const StudyEditor& editor, bool has_joined) {

@@ -17,10 +17,11 @@ bool IsStudyUnchanged(DbClient& db, int study, int known_version, const std::str
                       TDBPostResultInfo& result);
 
 // Sets a column, such as {"STATUSORDER", 80}, in these studies and the others of their groups.
-// Skips studies that already have the value and, on request, those that have a higher one.
+// Skips studies that already have the value and, on request, those that have a higher one. Returns
+// those that it has changed.
 enum class ChangeTo { Value, AtLeastValue };
-void ChangeStudies(DbClient& db, const IntArray& studies, const ColumnValue& change,
-                   const StudyEditor& editor, ChangeTo to = ChangeTo::Value);
+IntArray ChangeStudies(DbClient& db, const IntArray& studies, const ColumnValue& change,
+                       const StudyEditor& editor, ChangeTo to = ChangeTo::Value);
 
 // Gives a group that another study has joined one status, one priority and one reader: the
 // furthest, the most urgent and that of the group's first study, or else of this one. The same goes

@@ -75,6 +75,8 @@ TEST_F(StudyGroupTest, HasOneStatusPriorityAndReader) {
   EXPECT_EQ(Number("SELECT MIN(STATUSORDER) FROM PATIENTSTUDY WHERE INTERNALSTUDYID < 3"), 170);
   groups_.SetStudyListStatusOrder({"1.1"}, 120, "", "", true);
   EXPECT_EQ(Number("SELECT MAX(STATUSORDER) FROM PATIENTSTUDY WHERE INTERNALSTUDYID < 3"), 120);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYACCESS WHERE USERNAME = 'admin'"), 2)
+      << "the audit tells who has changed them";
   TZRVersionUIDPair known;
   known.UID = "1.1";
   known.Version = 1000;
