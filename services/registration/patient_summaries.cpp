@@ -69,11 +69,16 @@ std::vector<Search> NameSearches(const std::string& text) {
            Sorted(has_family ? SqlName("P.FAMILYNAME") : SqlName("P.GIVENNAME"))}};
 }
 
-// Whoever has married, or was registered under another name, still has that name in letters.
+// Whoever has married still has the former name in letters. An exam that was made under somebody
+// else's name doesn't count: there, the first name is another one, too.
 Sql HadName(DbClient& db, const std::string& text) {
   const TZRDicomName name = TZRDicomName::FromFullName(text);
   if (name.FamilyName.empty() || name.GivenName.empty()) return {};
-  TSQLSelect former({"SELECT DISTINCT H.INTERNALPATIENTID FROM PATIENTIDHISTORY H"});
+  TSQLSelect former(
+      {"SELECT DISTINCT H.INTERNALPATIENTID FROM PATIENTIDHISTORY H"
+       " JOIN PATIENTMODULE P ON P.INTERNALPATIENTID = H.INTERNALPATIENTID"
+       " AND P.FAMILYNAME COLLATE UNICODE_CI_AI <> H.FAMILYNAME"
+       " AND P.GIVENNAME COLLATE UNICODE_CI_AI = H.GIVENNAME"});
   former.AddCriteria(SearchName({"H.FAMILYNAME"}, name.FamilyName, Accents::Ignored));
   former.AddCriteria(SearchName({"H.GIVENNAME"}, name.GivenName, Accents::Ignored));
   former.AddRowsLimit(Configuration().System().MetaSearchMaxRecordNumber.GetValue());

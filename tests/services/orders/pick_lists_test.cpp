@@ -326,6 +326,9 @@ TEST_F(PickListsTest, PatientsAreFoundByWhateverSomebodyTypes) {
       In(orders_.GetPatientsSimple("nash", "", kAmericanEnglish), &TPatientSummaryInfo::PatientID),
       ElementsAre("N2", "N3", "N1"));
   Execute("UPDATE PATIENTMODULE SET FAMILYNAME = 'Reed' WHERE PATIENTID = 'N3'");  // by marriage
+  // Somebody else's, by mistake.
+  AddPatient("N4", {{"FAMILYNAME", "Nash"}, {"GIVENNAME", "Frank"}});
+  Execute("UPDATE PATIENTMODULE SET FAMILYNAME = 'Lee', GIVENNAME = 'Ann' WHERE PATIENTID = 'N4'");
   EXPECT_THAT(In(orders_.GetPatientsSimple("Nash, Frank", "", kAmericanEnglish),
                  &TPatientSummaryInfo::PatientID),
               ElementsAre("N3"));
