@@ -150,6 +150,20 @@ TEST_F(ImportRowsTest, ANameIsNotMadeOfTwo) {
   }
 }
 
+TEST_F(ImportRowsTest, ADeviceThatLacksLettersLeavesThemInAName) {
+  int number = 0;
+  for (const auto& [arrives, stored] : {std::pair("MUELLER^JUERGEN", "MUELLER^JUERGEN"),
+                                        {"MÜLLER^JÜRGEN", "MÜLLER^JÜRGEN"},
+                                        {"MULLER^JURGEN", "MÜLLER^JÜRGEN"},
+                                        {"MILLER^JURGEN", "MILLER^JÜRGEN"}}) {
+    const auto object = MakeNewerObject(++number);
+    object->PatientAttribute.PatientsName = arrives;
+    Import(*object);
+    EXPECT_EQ(Rows("SELECT FAMILYNAME || '^' || GIVENNAME FROM PATIENTMODULE"), stored) << arrives;
+    EXPECT_EQ(object->PatientAttribute.PatientsName(), stored);
+  }
+}
+
 TEST_F(ImportRowsTest, AnAddressIsNotMadeOfTwo) {
   auto first = MakeObject(1);
   first->PatientAttribute.PatientsAddress = "Ring 1^Wien^^1010";
