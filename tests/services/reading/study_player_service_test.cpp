@@ -13,7 +13,9 @@
 #include "contract/study_group_service.h"
 #include "contract/study_transmit_service.h"
 #include "contract/user_update_service.h"
+#include "contract/worklist_service.h"
 #include "host/exceptions.h"
+#include "host/server_connection.h"
 #include "platform/rpc/exceptions.h"
 #include "tests/services/worklist/worklist_test.h"
 #include "tests/support/at_once.h"
@@ -208,7 +210,10 @@ TEST_F(StudyPlayerServiceTest, OfTwoAccountsTheOneWithTheWholeNameOrTheActiveOne
   add(2, 0);
   EXPECT_THAT(ListOf("wei"), ElementsAre(1, 2));
 
+  Execute("UPDATE USERLIST SET USERNAME = 'wei.chen' WHERE USERNAME = 'wei'");
   Execute("EXECUTE PROCEDURE MERGEUSERS(:OLD, :NEW)", {{"OLD", li}, {"NEW", wei}});
+  Execute("UPDATE USERLIST SET USERNAME = 'wei' WHERE USERNAME = 'wei.chen'");
+  CoWorklistService(ServerConnection()).ProcessWorklistQueue(100);
   EXPECT_THAT(ListOf("wei"), ElementsAre(1, 2, 3)) << "with what was nobody's while there were two";
   EXPECT_EQ(Number("SELECT COUNT(USERID) FROM STUDYPLAYERLIST WHERE PLAYERTYPE = 1"), 0)
       << "from before, when it was somebody else";
