@@ -188,7 +188,7 @@ TEST_F(AuditLogTest, WhoeverIsMergedAnswersForBothAccounts) {
 
 // Otherwise it seems that nobody has seen the patient.
 TEST_F(AuditLogTest, EntriesAreFoundHoweverTheyAreTyped) {
-  AddPatient("AB1");
+  AddPatient("AB1", {{"FAMILYNAME", "Weiß-Müller"}, {"GIVENNAME", "Anna"}});
   AddStudy(3, "AB1", {{"ACCESSIONNUMBER", "Ct7"}, {"INSTITUTIONNAME", "City Clinic"}});
   LogStudy(3, "admin", "open");
   LogPatient("AB1", "admin", "update");
@@ -200,6 +200,11 @@ TEST_F(AuditLogTest, EntriesAreFoundHoweverTheyAreTyped) {
   };
   EXPECT_THAT(studies("cT7 ", ""), ElementsAre("open"));
   EXPECT_THAT(studies("", "ab1"), ElementsAre("open"));
+  for (const char* const name : {"weiß", "Weiss-Mueller, Anna", "WEISS MUELLER^A"}) {
+    EXPECT_THAT(What(log.GetStudyLogList(0, 0, 0, 0, 0, "", "", "", name, "", "", true, 0, 9)),
+                ElementsAre("open"))
+        << name;
+  }
   Execute("UPDATE PATIENTSTUDY SET ACCESSIONNUMBER = 'Ct8' WHERE ACCESSIONNUMBER = 'Ct7'");
   EXPECT_THAT(studies("ct8", ""), ElementsAre("open")) << "when it had another number";
   AddPatient("AB2");
