@@ -33,8 +33,7 @@ class Arrival {
   ImportRules& rules;
   const SendingStation station;
   const std::string user_name;
-  const std::string study_uid;  // as the object came; its study may have joined another one since
-  const std::string accession_number;  // likewise
+  const std::string accession_number;  // as the object came
   ObjectChanges changes;
 
   // Whether the object says who issued the patient's ID. Few devices do.

@@ -48,7 +48,7 @@ class RowSearch {
       SettleAccessionNumber();
     }
     came_as_ = arrival_.Patient();
-    came_under_ = object_.StudyAttribute.StudyInstanceUID();
+    found_.exam_uid = object_.StudyAttribute.StudyInstanceUID();
     FindInstance();
     if (!found_.refusal.empty()) return std::move(found_);
     if (!found_.instance) FindParents();
@@ -108,7 +108,6 @@ class RowSearch {
 
   FoundRows found_;
   PatientIdentity came_as_;  // before the patient of a merged or corrected study is put in
-  std::string came_under_;   // the study's UID, before that one's
   bool names_study_ = true;
   bool was_exam_known_ = false;  // before its study was looked for
 };
@@ -485,7 +484,7 @@ std::optional<DbRow> RowSearch::StudyPartedFromOthers() const {
   const bool is_for_owner =
       came_as_ == PatientIdentity{found_.study->AsString("PATIENTID"),
                                   found_.study->AsString("ISSUEROFPATIENTID")};
-  if (is_for_owner && came_under_ == found_.study->AsString("STUDYINSTANCEUID")) {
+  if (is_for_owner && found_.exam_uid == found_.study->AsString("STUDYINSTANCEUID")) {
     return std::nullopt;
   }
   DbStatement parted(connection_,
@@ -500,7 +499,7 @@ std::optional<DbRow> RowSearch::StudyPartedFromOthers() const {
                      " WHERE L.INTERNALSTUDYID = :MERGED AND L.FIRSTSTUDYINSTANCEUID = :UID))");
   parted.Open({{"PATIENTID", came_as_.PatientID},
                {"ISSUER", came_as_.IssuerOfPatientID},
-               {"UID", came_under_},
+               {"UID", found_.exam_uid},
                {"OWNER", found_.study->AsInteger("INTERNALPATIENTID")},
                {"MERGED", found_.study->AsInteger("INTERNALSTUDYID")},
                {"PLACE", PlaceOfSeries()}});
@@ -549,12 +548,12 @@ std::optional<DbRow> RowSearch::StudyOfMovedImages(const std::optional<DbRow>& o
 // The UID by which the database knows the images of the object's exam. One that was merged into the
 // study has kept its own.
 std::string RowSearch::UIDOfImages(const std::optional<DbRow>& own_study) const {
-  if (!own_study) return came_under_;
+  if (!own_study) return found_.exam_uid;
   DbStatement named(connection_,
                     "SELECT FIRST 1 1 FROM GENERALSERIES"
                     " WHERE COALESCE(FIRSTSTUDYINSTANCEUID, STUDYINSTANCEUID) = :UID");
-  named.Open({{"UID", came_under_}});
-  return named.Fetch() ? came_under_ : own_study->AsString("STUDYINSTANCEUID");
+  named.Open({{"UID", found_.exam_uid}});
+  return named.Fetch() ? found_.exam_uid : own_study->AsString("STUDYINSTANCEUID");
 }
 
 // Else the object would bring back the former study after that was deleted. Its series may have

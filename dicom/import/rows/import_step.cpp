@@ -79,13 +79,13 @@ bool ImportStep::IsEmptied(const std::string& column) const {
 }
 
 bool ImportStep::IsOfJoinedExam(const DbRow& study) const {
-  if (arrival_.options.process_all || arrival_.study_uid == study.AsString("STUDYINSTANCEUID")) {
+  if (arrival_.options.process_all || found_.exam_uid == study.AsString("STUDYINSTANCEUID")) {
     return false;
   }
   DbStatement joined(connection_,
                      "SELECT FIRST 1 1 FROM GENERALSERIES"
                      " WHERE INTERNALSTUDYID = :STUDY AND FIRSTSTUDYINSTANCEUID = :UID");
-  joined.Open({{"STUDY", study.AsInteger("INTERNALSTUDYID")}, {"UID", arrival_.study_uid}});
+  joined.Open({{"STUDY", study.AsInteger("INTERNALSTUDYID")}, {"UID", found_.exam_uid}});
   return joined.Fetch();
 }
 

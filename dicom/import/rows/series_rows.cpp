@@ -113,7 +113,7 @@ DbRow SeriesStep::NewRow() const {
   row.Set("SERIESNUMBER", FreeNumber(attribute.SeriesNumber()));
   // It has followed others that users have moved or merged, which they may part again.
   if (found_.is_study_given || IsOfJoinedExam(study_)) {
-    row.AssignFieldValue("FIRSTSTUDYINSTANCEUID", arrival_.study_uid);
+    row.AssignFieldValue("FIRSTSTUDYINSTANCEUID", found_.exam_uid);
   }
   return row;
 }

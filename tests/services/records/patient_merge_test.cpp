@@ -1739,6 +1739,27 @@ TEST_F(PatientMergeTest, LateImagesDontFollowThoseOfTheOtherPatient) {
   EXPECT_EQ(series_with("1.2.3.1.1"), "1.2.3.1.1; 1.2.3.1.2");
 }
 
+// The scanner has given Alba the UID of Jane's exam, too. A user has moved Alba's images to her
+// order.
+TEST_F(PatientMergeTest, LateImagesDontFollowThoseOfAnotherPatientUnderTheSameUID) {
+  CTImage jane, alba = AlbasImage();
+  alba.StudyInstanceUID = jane.StudyInstanceUID;
+  Scan(jane, "100000", "100000");
+  Scan(alba, "101000", "101000");
+  AddStudy(500, alba.PatientID);
+  CoPatientStudySeriesRecordService records(admin_);
+  TSeriesRecord form = *records.GetSeriesRecordWithSeriesUID(alba.SeriesInstanceUID);
+  form.InternalStudyID = 500;
+  records.SaveAndReturnUpdatedSeriesRecord(form, 0, "");
+  alba.SeriesInstanceUID = "1.2.3.2.2";
+  Scan(alba, "101000", "101000");
+  jane.SeriesInstanceUID = "1.2.3.1.2";
+  Scan(jane, "101100", "100000");  // computed while Alba was in the scanner
+  EXPECT_EQ(ReadRows(*BorrowConnection(*GetADODBPool()),
+                     "SELECT INTERNALSTUDYID FROM GENERALSERIES ORDER BY SERIESINSTANCEUID"),
+            "1; 1; 500; 500");
+}
+
 // The merge was a mistake, and the scanner has one more series.
 TEST_F(PatientMergeTest, LateImagesFollowTheSeriesThatWereTakenOutOfAWrongStudy) {
   CoPatientStudySeriesRecordService records(admin_);
