@@ -45,8 +45,9 @@ bool IsUltrasoundSOPClass(std::string_view uid) {
 
 bool IsAngiographySOPClass(std::string_view uid) {
   constexpr std::string_view kClasses[] = {
-      "1.2.840.10008.5.1.4.1.1.12.1",
+      "1.2.840.10008.5.1.4.1.1.12.1",   "1.2.840.10008.5.1.4.1.1.12.1.1",
       "1.2.840.10008.5.1.4.1.1.12.2",  // fluoroscopy
+      "1.2.840.10008.5.1.4.1.1.12.2.1",
       "1.2.840.10008.5.1.4.1.1.12.3",  // two planes at once, retired
   };
   return std::ranges::find(kClasses, uid) != std::end(kClasses);

@@ -432,7 +432,8 @@ TEST(Burner, AFilmWithoutAWindowGetsOneForAllFrames) {
   for (const DcmTagKey window : {DcmTagKey{0x0028, 0x1050}, {0x0028, 0x1051}}) {
     image->DicomInfo().RemoveTag(window);
   }
-  for (const char* kind : {"1.2.840.10008.5.1.4.1.1.12.1", "1.2.840.10008.5.1.4.1.1.20"}) {
+  for (const char* kind : {"1.2.840.10008.5.1.4.1.1.12.1", "1.2.840.10008.5.1.4.1.1.12.2.1",
+                           "1.2.840.10008.5.1.4.1.1.20"}) {
     image->SeriesObjectAttribute.SOPClassUID = kind;
     for (int frame : {0, 1, 2}) {
       EXPECT_EQ(GetMinMaxPValue(*ReadImageFrame(*image, frame)).Max, 2560) << "as it is shown";
