@@ -114,10 +114,12 @@ TZRCachedImageAttrInfo DescribePixels(const TZRDicomImage& image, const ImageFra
   a.ValidMinMaxPixelValue = true;
   a.MinPixelValue = range.Min;
   a.MaxPixelValue = range.Max;
-  a.ImageSensitivityFactor = CalcSensitivityFactor(frame, range, /*clamped=*/false);
   a.FrameNumber = number;
   a.SOPClassUID = image.SeriesObjectAttribute.SOPClassUID();
   const bool is_pet = a.SOPClassUID == "1.2.840.10008.5.1.4.1.1.128";
+  // Front ends go on with it when the window has changed: some devices write far too wide ones.
+  a.ImageSensitivityFactor =
+      CalcSensitivityFactor(frame, range, is_pet ? a.WindowWidth : 0, /*clamped=*/false);
   a.Units = is_pet ? attribute.Units() : attribute.RescaleType(number);
 
   const UptakeData uptake = ReadUptakeData(image);

@@ -37,11 +37,11 @@ WindowLevel ValidateWindowWidthAndCenter(const WindowLimits& limits, WindowLevel
 }
 
 double CalcSensitivityFactor(const ImageFrame& frame, const std::optional<ValueRange>& range,
-                             bool clamped) {
+                             double window_width, bool clamped) {
   const double values = !range    ? (2 << frame.HighBit) * frame.RescaleSlope
                         : clamped ? frame.RescaleSlope + range->Max
                                   : frame.RescaleSlope + range->Max - range->Min;
-  return values / kMovement / 256;
+  return std::max(values, window_width) / kMovement / 256;
 }
 
 double CalcMPRSensitivityFactor(int bits, double rescale_slope) {

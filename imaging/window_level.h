@@ -13,9 +13,10 @@ WindowLevel ValidateWindowWidthAndCenter(const WindowLimits& limits, WindowLevel
                                          bool clamped);
 
 // How far a window changes with the mouse, for a setting of 1 and one pixel of movement. Without a
-// known range of values that of the stored bits counts.
+// known range of values that of the stored bits counts. The window itself counts where it is wider:
+// many slices of a PET series have little of what it shows.
 double CalcSensitivityFactor(const ImageFrame& frame, const std::optional<ValueRange>& range,
-                             bool clamped);
+                             double window_width, bool clamped);
 // The same for a reconstructed view.
 double CalcMPRSensitivityFactor(int bits, double rescale_slope);
 

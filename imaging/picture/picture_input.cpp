@@ -274,11 +274,10 @@ void TZRPicture::BeginImageDrag(MouseTool tool, TFloat64Point at) {
                .Shown = screen_.Shown,
                .Geometry = ComputeGeometry(pixels_->Columns, pixels_->Rows, screen_.Shown, output)};
   if (tool == MouseTool::Window) {
-    // Many slices of a PET series have little of what their window shows.
-    ValueRange range = GetMinMaxPValue(*pixels_);
-    range.Max = std::max(range.Max, range.Min + screen_.Shown.WindowWidth);
-    drag_->Sensitivity = drawing.WindowSensitivity.GetValue() *
-                         CalcSensitivityFactor(*pixels_, range, screen_.Shown.ClampedWindow);
+    drag_->Sensitivity =
+        drawing.WindowSensitivity.GetValue() *
+        CalcSensitivityFactor(*pixels_, GetMinMaxPValue(*pixels_), screen_.Shown.WindowWidth,
+                              screen_.Shown.ClampedWindow);
   } else {
     drag_->Sensitivity = drawing.DynamicZoomSensitivity.GetValue();
   }

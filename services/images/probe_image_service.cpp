@@ -90,8 +90,11 @@ class TProbeImageService : public TZRSecureRemoteDataModule, public IProbeImageS
                                                 [&] { return ReadImageFrame(image, number); });
       TZRCachedImageAttrInfo facts =
           DescribePixels(image, *frame, number, DefaultPresentation(image, number));
-      facts.ImageSensitivityFactor = CalcSensitivityFactor(
-          *frame, ValueRange{facts.MinPixelValue, facts.MaxPixelValue}, request.ClampMode);
+      if (request.ClampMode) {  // as for PET
+        facts.ImageSensitivityFactor =
+            CalcSensitivityFactor(*frame, ValueRange{facts.MinPixelValue, facts.MaxPixelValue},
+                                  facts.WindowWidth, /*clamped=*/true);
+      }
       value = Value(request, *frame, facts);
       if (shares_memory_ || std::is_same_v<CachedImageInfo, TZRCachedImageInfoDebug>) {
         HandOut(*frame, *pixels);

@@ -9,6 +9,7 @@
 #include "dicomlib/pstate/presentation_state.h"
 #include "imaging/picture/mammography.h"
 #include "imaging/picture/scout.h"
+#include "imaging/pixel_probe.h"
 #include "imaging/read_frame.h"
 #include "tests/imaging/center_of_light.h"
 #include "tests/imaging/image_fixture.h"
@@ -508,6 +509,9 @@ TEST_F(PictureTest, TheMouseAlsoChangesTheWindowOfASliceWithLittleUptake) {
   picture.MouseMove({.At = {200, 100}, .Button = MouseButton::Left});
   picture.MouseUp({.At = {200, 100}});
   EXPECT_LT(state->PSAttribute.VOIWindow()->Width, 9000);
+  const auto frame = ReadImageFrame(*slice, 0);
+  const auto facts = DescribePixels(*slice, *frame, 0, DefaultPresentation(*slice, 0));
+  EXPECT_GT(facts.ImageSensitivityFactor, 0.4) << "by which front ends change it themselves";
 }
 
 // The second frame is brighter, and only the first one has a mark.
