@@ -97,8 +97,9 @@ void CopyToStudyGroup(DbClient& db, TZRDicomObject& document,
   const auto* filed = dynamic_cast<const IZRDicomDocument*>(&document);
   if (!filed || filed->GetIsPatientLevelDocument()) return;
   const std::string uid = document.SeriesObjectAttribute.SOPInstanceUID();
+  const bool is_final = filed->IsSigned() && filed->GetDocumentType() != "DIAGNOSTIC PRELIMINARY";
   for (const GroupedStudy& study : OthersOfGroup(db, document.StudyAttribute.StudyInstanceUID())) {
-    if (!study.IsPrimary && !filed->IsSigned()) continue;
+    if (!study.IsPrimary && !is_final) continue;
     if (filed->IsSigned() ? HasIdentical(db, uid, study.ID) : HasDraft(db, uid, study.ID)) continue;
     CopyTo(db, document, study, store);
   }

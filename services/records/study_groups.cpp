@@ -121,12 +121,14 @@ void ShareWithGroup(DbClient& db, int study, const StudyEditor& editor, bool has
 void CopyReportsToGroup(DbClient& db, const IntArray& studies, CopiedReports which,
                         const std::string& new_report) {
   std::exception_ptr failure;
-  for (const std::string& uid : Column<StringArray>(
-           db, {kReportsSql,
-                which == CopiedReports::Drafts
-                    ? Sql("(%s = 'N' OR O.SOPINSTANCEUID = ?)", kIsSigned, new_report)
-                    : Sql("1 = 1"),
-                kIsReport, kIsWritten, kIsLatest, InList(studies)})) {
+  for (const std::string& uid :
+       Column<StringArray>(db, {kReportsSql,
+                                which == CopiedReports::Drafts
+                                    ? Sql("(%s = 'N' OR COALESCE(R.DOCTYPEID, P.DOCTYPEID) = 90000"
+                                          " OR O.SOPINSTANCEUID = ?)",
+                                          kIsSigned, new_report)
+                                    : Sql("1 = 1"),
+                                kIsReport, kIsWritten, kIsLatest, InList(studies)})) {
     try {
       const auto report = FindStoredReport(db, uid);
       if (!report || !report->has_file) continue;

@@ -30,8 +30,8 @@ void ShareWithGroup(DbClient& db, int study, const StudyEditor& editor, bool has
 
 // Lists show the reports of a group's primary study only. This copies those of the given studies
 // there, once their change is complete. Final ones are copied into all studies of the group. Copies
-// belong to the writers of the reports. `new_report`: one that is copied with the drafts, also if
-// it is final.
+// belong to the writers of the reports. Preliminary ones count as drafts, also if they are signed.
+// `new_report`: one that is copied with the drafts, also if it is final.
 enum class CopiedReports { Drafts, All };
 void CopyReportsToGroup(DbClient& db, const IntArray& studies, CopiedReports which,
                         const std::string& new_report = "");

@@ -38,11 +38,12 @@ constexpr int kNew = 10;
 constexpr int kAmended = 30;
 
 // The last one before the study had to be amended. One that has joined its group since may not have
-// been read before.
+// been read before, and a signed one may have been dictated on meanwhile.
 constexpr const char* kEarlierStatusSql = R"(
-  SELECT MAX((SELECT FIRST 1 T.STATUSORDER FROM STUDYSTATUSTRANSITIONS T
-               WHERE T.INTERNALSTUDYID = M.MEMBER AND T.STATUSORDER <> ?
-               ORDER BY T.GMTTIMESTAMP DESC, T.STATUSORDER DESC))
+  SELECT MAX(MAXVALUE((SELECT FIRST 1 T.STATUSORDER FROM STUDYSTATUSTRANSITIONS T
+                        WHERE T.INTERNALSTUDYID = M.MEMBER AND T.STATUSORDER <> ?
+                        ORDER BY T.GMTTIMESTAMP DESC, T.STATUSORDER DESC),
+                      IIF(HAS_READING(M.MEMBER, TRUE), SYSTEM_SETTING('SIGNED status value', 200), 0)))
     FROM PATIENTSTUDY S JOIN READ_TOGETHER(S.INTERNALSTUDYID) M ON 1 = 1
    WHERE S.STUDYINSTANCEUID = ?)";
 

@@ -126,6 +126,25 @@ TEST_F(GroupedReportsTest, ADraftIsDoneOnceItsCopyIsSigned) {
   EXPECT_EQ(Reports("VERIFIED = 'Y'"), 1) << "the signed one is no copy of the draft";
 }
 
+// As residents write them at night, before somebody reads the exams together.
+TEST_F(GroupedReportsTest, ASignedPreliminaryReportStaysInSight) {
+  const auto report = WriteReport(kDraft, "No findings");
+  report->SetDocumentType("DIAGNOSTIC PRELIMINARY");
+  Store(*report);
+  Sign(kStudy, kDraft);
+  Group(kFirst, kStudy);
+  Group(kFirst, kThird);
+  const auto count_signed = [this](const char* study) {
+    const auto reports = CoSRInfoService(admin_).GetCurrentStudySRInfo("", "", study);
+    return std::ranges::count_if(reports.ReportInfoList, &TReportInfoItem::IsSigned);
+  };
+  EXPECT_EQ(count_signed(kFirst), 1);
+  CoStudyGroupService(admin_).DeleteStudyGroup(kFirst);
+  EXPECT_EQ(count_signed(kFirst), 0) << "it is about another exam";
+  EXPECT_EQ(count_signed(kStudy), 1);
+  EXPECT_EQ(count_signed(kThird), 0);
+}
+
 // Whoever groups the exams.
 TEST_F(GroupedReportsTest, TheCopyOfADraftBelongsToItsWriter) {
   AddPhysician("House", "ISREADINGPHYSICIAN");
@@ -160,7 +179,8 @@ TEST_F(GroupedReportsTest, AnExamWaitsForItsAmendmentWhileAnotherReportIsSigned)
   };
   EXPECT_EQ(status(), 170);
 
-  // It turns out to be the amendment.
+  // It turns out to be the amendment, when somebody has begun to dictate another one.
+  CoStudyGroupService(admin_).SetStudyListStatusOrder({kStudy}, 180, "", "", true);
   requests = saved;
   requests[0].Status = 30;
   requests[0].TargetSOPInstanceUID = signed_version_of(other);
