@@ -772,8 +772,11 @@ std::string RowSearch::MatchableAccessionNumber() const {
 // station has made one. Devices know that only of an order, and other stations have made the same.
 bool RowSearch::IsMeantByNumber(const DbRow& study) const {
   if (!HasImages(connection_, study)) return true;
-  const bool is_told = study.AsString("ACCESSIONNUMBER") != MadeNumber(study) ||
-                       (!arrival_.options.is_copy && WasEntered(connection_, study));
+  const std::string number = study.AsString("ACCESSIONNUMBER");
+  // Some devices write "0" or "NONE" for every exam.
+  if (number.find_first_of("123456789") == std::string::npos) return false;
+  const bool is_told =
+      number != MadeNumber(study) || (!arrival_.options.is_copy && WasEntered(connection_, study));
   return is_told && !IsOfOtherTime(study, "STUDYDATETIME");
 }
 

@@ -577,6 +577,18 @@ TEST_F(PatientsApartTest, ExamsOfOtherTimesWithTheSameNumberOrSeriesUID) {
   EXPECT_EQ(Owners(), "P1 GRUEN 2 4 5");
 }
 
+TEST_F(PatientsApartTest, ExamsOfADeviceThatWritesNoNumbers) {
+  int exam = 0;
+  for (const char* const number : {"0", "0", "NONE", "NONE"}) {
+    const auto object = MakeObject(++exam);
+    object->StudyAttribute.StudyInstanceUID = "1.2." + std::to_string(exam);
+    object->SeriesAttribute.SeriesInstanceUID = "1.2.0." + std::to_string(exam);
+    object->StudyAttribute.AccessionNumber = number;
+    Import(*object);
+  }
+  EXPECT_EQ(Owners(), "P1 GRUEN 4 4 4");
+}
+
 TEST_F(PatientsApartTest, ExamsWhoseLongNumbersBeginAlike) {
   const std::string begin(16, '7');
   for (const int exam : {1, 2}) {
