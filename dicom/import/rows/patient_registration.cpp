@@ -60,7 +60,9 @@ std::string JoinAllergies(const std::vector<PatientAllergy>& allergies) {
 }
 
 std::optional<TDateTime> BirthDate(const TZRDicomObject& object) {
-  const auto date = TryDicomDAToDate(object.PatientAttribute.PatientsBirthDate());
+  const std::string text = object.PatientAttribute.PatientsBirthDate();
+  if (text == "19000101") return std::nullopt;  // some devices' word for "unknown"
+  const auto date = TryDicomDAToDate(text);
   return date && DayNumber(*date) != 0 ? date : std::nullopt;
 }
 

@@ -164,6 +164,20 @@ TEST_F(ImportRowsTest, ADeviceThatLacksLettersLeavesThemInAName) {
   }
 }
 
+TEST_F(ImportRowsTest, WhatDevicesWriteForUnknownReplacesNothing) {
+  const char* const patients = "SELECT SEX, BIRTHDATE FROM PATIENTMODULE";
+  Import(*MakeObject(1));
+  const auto next = MakeNewerObject(2);
+  next->StudyAttribute.StudyInstanceUID = "1.2.4";
+  next->StudyAttribute.AccessionNumber = "A78";
+  next->SeriesAttribute.SeriesInstanceUID = "1.2.4.1";
+  next->PatientAttribute.PatientsSex = "O";
+  next->PatientAttribute.PatientsBirthDate = "19000101";
+  Import(*next);
+  EXPECT_EQ(Rows(patients), "F 1970-01-31 00:00");
+  EXPECT_EQ(next->PatientAttribute.PatientsBirthDate(), "19700131");
+}
+
 TEST_F(ImportRowsTest, AnAddressIsNotMadeOfTwo) {
   auto first = MakeObject(1);
   first->PatientAttribute.PatientsAddress = "Ring 1^Wien^^1010";
