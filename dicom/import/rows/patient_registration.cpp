@@ -31,6 +31,15 @@ std::string WholeName(const TZRDicomObject& object) {
   return DCMGetDICOMTagStr(copy, 0x0010, 0x0010);
 }
 
+// What people and worklists enter where a patient has no allergy, or where nobody knows. Such an
+// entry would be shown as an allergy.
+bool IsNoAllergy(const std::string& name) {
+  constexpr std::string_view kNone[] = {"NO",  "NONE",    "NIL",        "NKA",   "NKDA",
+                                        "N/A", "UNKNOWN", "NONE KNOWN", "KEINE", "NEIN"};
+  return !ContainsLetter(name) || name.starts_with("NO KNOWN ") || name == "NO ALLERGIES" ||
+         std::ranges::find(kNone, name) != std::end(kNone);
+}
+
 }  // namespace
 
 std::vector<PatientAllergy> SplitAllergies(std::string_view text) {
@@ -40,7 +49,7 @@ std::vector<PatientAllergy> SplitAllergies(std::string_view text) {
   for (std::size_t i = 0; i < values.size(); i += 3) {
     PatientAllergy allergy{ZRUpperCase(TrimAndTruncate(values[i], 64)),
                            TrimAndTruncate(values[i + 1], 256), TrimAndTruncate(values[i + 2], 16)};
-    if (allergy.Name.empty() ||
+    if (IsNoAllergy(allergy.Name) ||
         std::ranges::count(allergies, allergy.Name, &PatientAllergy::Name) > 0) {
       continue;
     }

@@ -334,7 +334,8 @@ TEST_F(ImportStudyRowsTest, PeopleCodesAndAllergiesGoBothWays) {
   study.ProcedureCodeSeq.Add({"ct01", "Thorax", "99LOCAL"});
   study.ProcedureCodeSeq.Add({"CT01", "Again", "99LOCAL"});
   study.DiagnosisCodeSeq.Add({"J18", "Pneumonia", "ICD10"});
-  object->PatientAttribute.ContrastAllergies = "Iodine\\rash\\mild\\\\nameless\\\\Latex";
+  object->PatientAttribute.ContrastAllergies =
+      "Iodine\\rash\\mild\\\\nameless\\\\Latex\\\\\\None known\\\\\\NKDA";
   Import(*object);
   EXPECT_EQ(Rows("SELECT PLAYERTYPE, LASTNAME, FIRSTNAME FROM STUDYPLAYERLIST"),
             "1 House Gregory; 3 Hadley Remy; 5 Cuddy Lisa; 6 Chase Robert");
