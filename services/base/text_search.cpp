@@ -20,6 +20,9 @@ constexpr ReplaceFlags kAll{.replace_all = true};
 constexpr std::pair<std::string_view, std::string_view> kUmlauts[] = {
     {"ä", "ae"}, {"ö", "oe"}, {"ü", "ue"}};
 
+constexpr std::pair<std::string_view, std::string_view> kSpellings[] = {
+    {"ß", "ss"}, {"St. ", "St "}, {"Mc ", "Mc"}, {"-", " "}};
+
 std::string WithApostrophe(std::string_view text, std::string_view apostrophe) {
   return FastStringReplace(FastStringReplace(text, "’", "'", kAll), "'", apostrophe, kAll);
 }
@@ -31,11 +34,14 @@ std::string WithMissingApostrophe(const std::string& name) {
 }
 
 // Telephones write "O’Neill" where a keyboard has "O'Neill". Devices and people who are in a hurry
-// leave the apostrophe out, or the hyphen of "Smith-Jones", and write "Weiss" for "Weiß".
+// leave the apostrophe out, or the hyphen of "Smith-Jones", and write "Weiss", "St John" and
+// "Delacruz".
 std::vector<std::string> WaysToWrite(std::string_view text) {
+  constexpr std::size_t kMost = 8;  // the database takes seconds to prepare a search for hundreds
   std::vector<std::string> ways{WithApostrophe(Trim(text), "'")};
   const auto vary = [&](const auto& change) {
     for (const std::string& way : std::vector(ways)) {
+      if (ways.size() == kMost) return;
       std::string other = change(way);
       if (std::ranges::count(ways, other) == 0) ways.push_back(std::move(other));
     }
@@ -45,10 +51,11 @@ std::vector<std::string> WaysToWrite(std::string_view text) {
       return FastStringReplace(way, one, other, {.replace_all = true, .ignore_case = true});
     });
   };
-  exchange("ß", "ss");
-  exchange("ss", "ß");
-  exchange("-", " ");
-  exchange(" ", "-");
+  for (const auto& [one, other] : kSpellings) {
+    exchange(one, other);
+    exchange(other, one);
+  }
+  exchange(" ", "");
   vary([](const std::string& way) { return way.ends_with('\'') ? way : WithApostrophe(way, ""); });
   vary(WithMissingApostrophe);
   exchange("'", "’");

@@ -172,6 +172,22 @@ TEST_F(PatientSearchTest, FindsANameWithAndWithoutItsHyphen) {
   }
 }
 
+TEST_F(PatientSearchTest, FindsANameAsDevicesWriteIt) {
+  TPatientSearchRequest request;
+  request.SupportAccentInsensitiveSearch = true;
+  int number = 10;
+  for (const auto& [stored, typed] : {std::pair("St. John", "ST JOHN"),
+                                      {"ST CLAIR", "St. Clair"},
+                                      {"McDonald", "mc donald"},
+                                      {"MC NEIL", "McNeil"},
+                                      {"DELACRUZ", "de la Cruz"}}) {
+    const std::string id = "Q" + std::to_string(number++);
+    AddPatient(id, {{"FAMILYNAME", stored}});
+    request.PatientQueryInfo->LastName = typed;
+    EXPECT_THAT(Find(request), ElementsAre(id)) << typed;
+  }
+}
+
 TEST_F(PatientSearchTest, PagesGoOnBehindTheLastPatient) {
   TPatientSearchRequest request;
   request.NumberOfRecords = 2;
