@@ -27,11 +27,13 @@ constexpr const char* kLinkedPatientsSql = R"(
 TSQLSelect StudiesOf(const IntArray& patients, const TDicomQueryInfo& query,
                      const Ref<TDetailedUser>& viewer) {
   // The people of a study may bring it several times. One without images, which is listed on the
-  // day of others, has no date of its own, and comes last: it shows nothing to compare.
+  // day of others, has no date of its own, and comes last: it shows nothing to compare. Neither
+  // does one that was cancelled after the patient had come.
   TSQLSelect search(
       {"SELECT DISTINCT S.STUDYINSTANCEUID, (SELECT P.STUDYDATETIME FROM PATIENTSTUDY P"
-       " WHERE P.INTERNALSTUDYID = S.INTERNALSTUDYID) AS MADE, S.INTERNALSTUDYID"
-       " FROM WORKLISTDISPLAY S"});
+       " WHERE P.INTERNALSTUDYID = S.INTERNALSTUDYID AND P.STATUSORDER <> ?) AS MADE,"
+       " S.INTERNALSTUDYID FROM WORKLISTDISPLAY S",
+       Configuration().System().CancelledStatusValue.GetValue()});
   search.AddCriteria({"S.INTERNALPATIENTID IN %s", InList(patients)});
   AddQueryCriteria(search, query);
   if (viewer) AddVisibleStudies(search, *viewer, "VISIBLE");

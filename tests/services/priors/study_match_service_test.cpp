@@ -180,8 +180,14 @@ TEST_F(StudyMatchTest, ReadersGetTheRelevantPriorsThatTheyMaySee) {
   Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 120 WHERE INTERNALSTUDYID = 18");
   TQueryModel all;
   all.QueryTags = "PatientID";
-  EXPECT_THAT(admin.GetLocalRelevantPriors(Uid(1), admin.StoreQueryModel(all), 0),
-              ElementsAre(Uid(4), Uid(5), Uid(2), Uid(3), Uid(18)));
+  const int all_exams = admin.StoreQueryModel(all);
+  const auto with_images_first = ElementsAre(Uid(4), Uid(5), Uid(2), Uid(3), Uid(18));
+  EXPECT_THAT(admin.GetLocalRelevantPriors(Uid(1), all_exams, 0), with_images_first);
+  Execute(
+      "UPDATE PATIENTSTUDY SET STATUSORDER = 70, STUDYDATETIME = '2030-01-01'"
+      " WHERE INTERNALSTUDYID = 18");
+  EXPECT_THAT(admin.GetLocalRelevantPriors(Uid(1), all_exams, 0), with_images_first)
+      << "cancelled after the patient had come";
 
   for (const char* patient : {"P1", "P2"}) {
     Execute(
