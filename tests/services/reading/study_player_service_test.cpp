@@ -189,6 +189,9 @@ TEST_F(StudyPlayerServiceTest, NamesakesAreToldApart) {
       "UPDATE STUDYPLAYERLIST SET LASTNAME = 'SMITH JR', MIDDLENAME = NULL"
       " WHERE INTERNALSTUDYID = 1");
   EXPECT_THAT(ListOf("son"), ElementsAre(1, 2, 3));
+  Execute("UPDATE USERLIST SET LASTNAME = 'Smith Jr.', NAMESUFFIX = NULL WHERE USERNAME = 'son'");
+  Execute("UPDATE STUDYPLAYERLIST SET NAMESUFFIX = 'JR.' WHERE INTERNALSTUDYID = 3");
+  EXPECT_THAT(ListOf("son"), ElementsAre(1, 2, 3)) << "not in the list of Smith";
 }
 
 TEST_F(StudyPlayerServiceTest, OfTwoAccountsTheOneWithTheWholeNameOrTheActiveOneIsMeant) {
