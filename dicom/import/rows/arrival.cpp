@@ -34,6 +34,7 @@ Arrival::Arrival(DbConnection& connection, TZRDicomObject& object, const ImportO
       rules(rules),
       station(rules.GetSendingStation()),
       user_name(options.save_user.empty() ? "SYSTEM" : options.save_user),
+      study_uid(object.StudyAttribute.StudyInstanceUID()),
       accession_number(object.StudyAttribute.AccessionNumber()),
       changes(object),
       names_issuer(SettleIssuer()),

@@ -33,7 +33,7 @@ class Arrival {
   ImportRules& rules;
   const SendingStation station;
   const std::string user_name;
-  const std::string accession_number;  // as the object came
+  const std::string study_uid, accession_number;  // as the object came
   ObjectChanges changes;
 
   // Whether the object says who issued the patient's ID. Few devices do.

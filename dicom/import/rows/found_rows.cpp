@@ -64,6 +64,7 @@ class RowSearch {
   std::optional<TDateTime> TimeBegun() const;
   void SettleAccessionNumber();
 
+  void NameExam(const std::optional<DbRow>& own_study);
   void FindInstance();
   bool HasComeBack();
   bool IsOfOtherStudy(const std::optional<DbRow>& own_study);
@@ -79,7 +80,6 @@ class RowSearch {
   std::optional<DbRow> StudyOfImages(const std::optional<DbRow>& own_study) const;
   std::optional<DbRow> StudyPartedFromOthers() const;
   std::optional<DbRow> StudyOfMovedImages(const std::optional<DbRow>& own_study) const;
-  std::string UIDOfImages(const std::optional<DbRow>& own_study) const;
   DbValue PlaceOfSeries() const;
   void FollowImages(DbRow study);
   std::vector<std::string> SubstituteSeriesUIDs(const std::optional<DbRow>& own_study) const;
@@ -206,6 +206,17 @@ void RowSearch::SettleAccessionNumber() {
   }
 }
 
+// One that was merged into the study has kept its own UID. An order may have another one than the
+// device names.
+void RowSearch::NameExam(const std::optional<DbRow>& own_study) {
+  if (!own_study || own_study->AsString("STUDYINSTANCEUID") == found_.exam_uid) return;
+  DbStatement named(connection_,
+                    "SELECT FIRST 1 1 FROM GENERALSERIES"
+                    " WHERE COALESCE(FIRSTSTUDYINSTANCEUID, STUDYINSTANCEUID) = :UID");
+  named.Open({{"UID", found_.exam_uid}});
+  if (!named.Fetch()) found_.exam_uid = own_study->AsString("STUDYINSTANCEUID");
+}
+
 // The object's own row tells its series and study, whatever the object says.
 void RowSearch::FindInstance() {
   auto& attribute = object_.SeriesObjectAttribute;
@@ -221,6 +232,7 @@ void RowSearch::FindInstance() {
     own_study = FindStudy(connection_, object_.StudyAttribute.StudyInstanceUID(), patient.PatientID,
                           patient.IssuerOfPatientID, MatchableAccessionNumber());
   }
+  NameExam(own_study);
   found_.study = FindStudy(connection_, found_.series->AsInteger("INTERNALSTUDYID"));
   if (!found_.study) throw EDicomDB("Study record is missing");
 
@@ -350,6 +362,7 @@ void RowSearch::FindParents() {
       !found_.study || (!arrival_.TrustsDatabase() &&
                         arrival_.IsNewer(found_.told, found_.study->AsDateTime("STUDYTIMESTAMP")));
   if (may_be_outdated) ResolveStudyConflict();
+  NameExam(found_.study);
   if (series_uid().empty()) {
     changes_.Set(series_uid, DerivedUID({object_.StudyAttribute.StudyInstanceUID(), {}}));
   }
@@ -539,21 +552,10 @@ std::optional<DbRow> RowSearch::StudyOfMovedImages(const std::optional<DbRow>& o
       " WHERE M.INTERNALSTUDYID = I.INTERNALSTUDYID AND M.MADE >= :MADE), I.INTERNALSTUDYID, NULL)"
       " FROM IMAGES I WHERE I.BEGUN <= :MADE"
       " ORDER BY I.BEGUN DESC, IIF(I.STUDYINSTANCEUID = :UID, 0, 1)");
-  moved.Open({{"UID", UIDOfImages(own_study)}, {"PLACE", PlaceOfSeries()}, {"MADE", *made}});
+  moved.Open({{"UID", found_.exam_uid}, {"PLACE", PlaceOfSeries()}, {"MADE", *made}});
   if (!moved.Fetch() || moved[0].IsNull()) return std::nullopt;
   auto study = FindStudy(connection_, moved[0].AsInteger());
   return IsSameStudy(study, own_study) ? std::nullopt : std::move(study);
-}
-
-// The UID by which the database knows the images of the object's exam. One that was merged into the
-// study has kept its own.
-std::string RowSearch::UIDOfImages(const std::optional<DbRow>& own_study) const {
-  if (!own_study) return found_.exam_uid;
-  DbStatement named(connection_,
-                    "SELECT FIRST 1 1 FROM GENERALSERIES"
-                    " WHERE COALESCE(FIRSTSTUDYINSTANCEUID, STUDYINSTANCEUID) = :UID");
-  named.Open({{"UID", found_.exam_uid}});
-  return named.Fetch() ? found_.exam_uid : own_study->AsString("STUDYINSTANCEUID");
 }
 
 // Else the object would bring back the former study after that was deleted. Its series may have

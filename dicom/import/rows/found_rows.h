@@ -31,7 +31,8 @@ struct FoundRows {
   // The object was read from the very file that the row names, and the row follows it.
   bool is_own_file = false;
 
-  // Of the object's own exam, as the database knows that. It may have joined another study since.
+  // By which the database knows the images of the object's own exam. They may have joined another
+  // study since.
   std::string exam_uid;
   // From when is what the object tells of patient and study.
   std::optional<TDateTime> told;

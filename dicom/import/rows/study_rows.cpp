@@ -256,7 +256,7 @@ void StudyStep::ReplaceMadeNumbers(const std::string& made_elsewhere) {
 // one of them has told the other one what its users have corrected. The number of an exam that has
 // joined this one here is gone.
 bool StudyStep::StaysBeside(const std::string& made_elsewhere) const {
-  if (made_elsewhere.empty() || row_.AsString("STUDYINSTANCEUID") != found_.exam_uid) {
+  if (made_elsewhere.empty() || row_.AsString("STUDYINSTANCEUID") != arrival_.study_uid) {
     return true;
   }
   const std::string made = MadeNumber(row_);

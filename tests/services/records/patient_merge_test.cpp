@@ -1760,6 +1760,31 @@ TEST_F(PatientMergeTest, LateImagesDontFollowThoseOfAnotherPatientUnderTheSameUI
             "1; 1; 500; 500");
 }
 
+// The scanner names the exam by another UID than its order has. Alba lay there first by mistake,
+// and a user has moved her images.
+TEST_F(PatientMergeTest, LateImagesOfAnOrderStayThereBesideThoseThatFollowOthers) {
+  AddPatient("P1");
+  AddPatient("P2");
+  AddStudy(400, "P1", {{"STATUSORDER", 20}, {"ACCESSIONNUMBER", "1.2.3.1"}});
+  AddStudy(500, "P2");
+  CTImage image;
+  const auto scan = [&](const std::string& series, const std::string& time) {
+    image.SeriesInstanceUID = series;
+    Scan(image, time, "100000");
+  };
+  scan("1.2.3.1.1", "100000");
+  scan("1.2.3.1.2", "101000");
+  CoPatientStudySeriesRecordService records(admin_);
+  TSeriesRecord form = *records.GetSeriesRecordWithSeriesUID("1.2.3.1.1");
+  form.InternalStudyID = 500;
+  records.SaveAndReturnUpdatedSeriesRecord(form, 0, "");
+  scan("1.2.3.1.3", "100000");
+  scan("1.2.3.1.4", "101200");
+  EXPECT_EQ(ReadRows(*BorrowConnection(*GetADODBPool()),
+                     "SELECT INTERNALSTUDYID FROM GENERALSERIES ORDER BY SERIESINSTANCEUID"),
+            "500; 400; 500; 400");
+}
+
 // The merge was a mistake, and the scanner has one more series.
 TEST_F(PatientMergeTest, LateImagesFollowTheSeriesThatWereTakenOutOfAWrongStudy) {
   CoPatientStudySeriesRecordService records(admin_);
