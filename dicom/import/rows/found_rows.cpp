@@ -711,16 +711,19 @@ PatientIdentity RowSearch::StoredPatient() const {
   return arrival_.Patient();
 }
 
-// Where the object doesn't say who issued the ID, the exam that was planned for it tells. Its
-// patient may have been merged into another one since. Where the station has made the ID and a
-// second device takes part in the exam, the name has to agree, too.
+// Where the object doesn't say who issued the ID, or has none, the exam that was planned for it
+// tells. Its patient may have been merged into another one since. Where the station has made the ID
+// and a second device takes part in the exam, the name has to agree, too.
 std::optional<int> RowSearch::PatientOfPlannedExam() const {
   const PatientIdentity own = arrival_.Patient();
   const TPatientRegistrationInfo arrived = PatientRegistration(object_);
   DbStatement exam(connection_,
                    "SELECT MIN(S.INTERNALPATIENTID), MAX(S.INTERNALPATIENTID) FROM PATIENTSTUDY S"
                    " JOIN PATIENTIDHISTORY H ON H.INTERNALPATIENTID = S.INTERNALPATIENTID"
-                   " WHERE UPPER(S.ACCESSIONNUMBER) = :NUMBER AND H.PATIENTID = :PATIENTID"
+                   " WHERE UPPER(S.ACCESSIONNUMBER) = :NUMBER AND (H.PATIENTID = :PATIENTID"
+                   " OR (CAST(:PATIENTID AS VARCHAR(64)) = '' AND H.BIRTHDATE = :BORN"
+                   " AND IS_SPELLED_ALIKE(H.FAMILYNAME, :LASTNAME)"
+                   " AND IS_SPELLED_ALIKE(H.GIVENNAME, :FIRSTNAME)))"
                    " AND H.ISSUEROFPATIENTID = COALESCE(:ISSUER, H.ISSUEROFPATIENTID)"
                    " AND H.ISBORROWED IS NULL AND (NOT HAS_IMAGES(S.INTERNALSTUDYID) OR"
                    " (H.ISSUEROFPATIENTID STARTING WITH :MADE"

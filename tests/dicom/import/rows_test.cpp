@@ -515,6 +515,29 @@ TEST_F(ImportRowsTest, PlannedStudyIsFoundWithoutTheIssuer) {
   EXPECT_EQ(Rows("SELECT COUNT(*) FROM PATIENTMODULE"), "2");
 }
 
+// Somebody has typed the name and the number of the order at the device, and no ID.
+TEST_F(ImportRowsTest, PlannedStudyIsFoundByNumberAndNameWithoutAnID) {
+  DbStatement(connection_,
+              "INSERT INTO PATIENTMODULE (PATIENTID, ISSUEROFPATIENTID, FAMILYNAME, GIVENNAME,"
+              " BIRTHDATE) VALUES ('P1', 'CLINIC', 'GRÜN', 'ANNA', '1970-01-31')")
+      .Execute();
+  DbStatement(connection_,
+              "INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, PATIENTID, ISSUEROFPATIENTID,"
+              " ACCESSIONNUMBER, STATUSORDER) VALUES ('2.1', 'P1', 'CLINIC', 'A77', 20)")
+      .Execute();
+  int number = 0;
+  for (const char* const name : {"GRUEN^KARL", "GRUEN^ANNA"}) {
+    const auto image = MakeObject(++number);
+    image->PatientAttribute.PatientID = "";
+    image->PatientAttribute.IssuerOfPatientID = "";
+    image->PatientAttribute.PatientsName = name;
+    image->StudyAttribute.StudyInstanceUID = "1.2." + std::to_string(number);
+    image->SeriesAttribute.SeriesInstanceUID = "1.2.1." + std::to_string(number);
+    Import(*image);
+    EXPECT_EQ(image->StudyAttribute.StudyInstanceUID(), number == 1 ? "1.2.1" : "2.1") << name;
+  }
+}
+
 // The emergency room has learnt meanwhile who it is, then that the patient was registered before.
 // The device has the ID that the station or the hospital made first.
 TEST_F(ImportRowsTest, PlannedStudyIsFoundUnderTheNameThatItsPatientHadFirst) {
