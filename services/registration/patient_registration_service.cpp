@@ -128,7 +128,12 @@ class TPatientRegistrationInfoService : public TZRSecureRemoteADODataModule,
       }
       if (!has_changed) return;
       PostAccount(*this, patient, AccountChange::Changed);
-      if (follows_payer) TakeTypeOfPayer(*this, patient, Editor(UserName));
+      if (!follows_payer) return;
+      TakeTypeOfPayer(*this, patient, Editor(UserName));
+      const Patient now = Registration(patient);
+      PatientRegistrationInfoOut.FinancialTypeID = now.FinancialTypeID;
+      PatientRegistrationInfoOut.FinancialTypeName = now.FinancialTypeName;
+      PatientRegistrationInfoOut.PatientVersion = now.PatientVersion;
     });
     if (Succeeded(saved)) {
       NoteSavedRegistration(SessionGUID(), PatientRegistrationInfoIn, PatientRegistrationInfoOut);

@@ -332,7 +332,8 @@ TEST_F(ChargesTest, ThePatientsTypeFollowsWhoeverPaysFirstUntilAUserChoosesAnoth
     EXPECT_EQ(registration.UpdatePatientRegistration(patient, "", "", patient, levels).ErrorMessage,
               "");
     EXPECT_EQ(Number("SELECT COUNT(*) FROM MIRTH_HL7_QUEUE"), 1);
-    return Number("SELECT FINANCIALTYPEID FROM PATIENTMODULE");
+    EXPECT_EQ(patient.FinancialTypeID, Number("SELECT FINANCIALTYPEID FROM PATIENTMODULE"));
+    return patient.FinancialTypeID;
   };
   TInsuredCoverageInfo coverage, out;
   coverage.ActiveCoverage = "A";
