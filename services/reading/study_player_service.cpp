@@ -13,6 +13,7 @@
 #include "host/exceptions.h"
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
+#include "services/base/audit.h"
 #include "services/base/rows.h"
 #include "services/base/users.h"
 #include "services/base/visibility.h"
@@ -85,8 +86,8 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
     ChangeBesideOthers([&] {
       const IntArray studies = Studies(AStudyPlayer.PlayerType, AStudyUIDList);
       CheckMayTakeOver(AStudyPlayer.PlayerType, studies);
-      ChangePeople(*this, studies, Editor(AUserName),
-                   [&] { AssignStudyPlayer(*this, AStudyPlayer, studies, user_id); });
+      Audit(ChangePeople(*this, studies, Editor(AUserName),
+                         [&] { AssignStudyPlayer(*this, AStudyPlayer, studies, user_id); }));
     });
   }
 
@@ -123,7 +124,7 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
           (AAutoAssign && !CanAutoAssign(player, user_id, study, AssignedPlayerName))) {
         return false;
       }
-      ChangePeople(*this, studies, Editor(AUserName), [&] {
+      const IntArray changed = ChangePeople(*this, studies, Editor(AUserName), [&] {
         if (type != sptConsultingPhysician) {
           AssignStudyPlayer(*this, player, studies, user_id);
         } else if (!AAutoAssign) {
@@ -132,6 +133,7 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
           AddConsultingPhysician(*this, player, study, user_id);
         }
       });
+      if (!AAutoAssign) Audit(changed);  // others have just been opened
       AssignedPlayerName = TZRDicomName{user->LastName,   user->FirstName,  user->MiddleName,
                                         user->NamePrefix, user->NameSuffix, {}}
                                .FullName();
@@ -166,8 +168,7 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
     ChangeBesideOthers([&] {
       const IntArray studies = Studies(APlayerType, AStudyUIDList);
       CheckMayReplace(APlayerType, studies);
-      SetStudyTimeStampToNow(*this, UnassignStudyPlayer(*this, APlayerType, studies),
-                             Editor(AUserName));
+      NoteUnassigned(UnassignStudyPlayer(*this, APlayerType, studies), AUserName);
     });
   }
 
@@ -291,8 +292,8 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
         AStudyPlayer.PlayerType, AStudyVersionUIDList, [&](const SeenStudies& seen) {
           const IntArray studies = StudiesSharingPlayer(*this, AStudyPlayer.PlayerType, seen.free);
           CheckMayTakeOver(AStudyPlayer.PlayerType, studies);
-          ChangePeople(*this, studies, Editor(AUserName),
-                       [&] { AssignStudyPlayer(*this, AStudyPlayer, studies, user_id); });
+          Audit(ChangePeople(*this, studies, Editor(AUserName),
+                             [&] { AssignStudyPlayer(*this, AStudyPlayer, studies, user_id); }));
         });
   }
 
@@ -303,8 +304,7 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
       if (!seen.Unchanged()) return;
       const IntArray studies = StudiesSharingPlayer(*this, APlayerType, seen.free);
       CheckMayReplace(APlayerType, studies);
-      SetStudyTimeStampToNow(*this, UnassignStudyPlayer(*this, APlayerType, studies),
-                             Editor(AUserName));
+      NoteUnassigned(UnassignStudyPlayer(*this, APlayerType, studies), AUserName);
     });
   }
 
@@ -347,8 +347,7 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
     CheckMayActFor(user_id);
     ChangeBesideOthers([&] {
       const IntArray studies = Studies(APlayerType, AStudyUIDList);
-      SetStudyTimeStampToNow(*this, UnassignStudyPlayer(*this, APlayerType, studies, user_id),
-                             Editor(AUserName));
+      NoteUnassigned(UnassignStudyPlayer(*this, APlayerType, studies, user_id), AUserName);
     });
   }
 
@@ -381,6 +380,16 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
   }
 
  private:
+  // As for changes in the studies' forms.
+  void Audit(const IntArray& studies) {
+    if (SessionUserID() <= 0) return;
+    for (const int study : studies) AuditStudy(*this, study, SessionUserName(), "STUDY UPDATED");
+  }
+  void NoteUnassigned(const IntArray& studies, const std::string& user_name) {
+    SetStudyTimeStampToNow(*this, studies, Editor(user_name));
+    Audit(studies);
+  }
+
   // The named user counts only where the station itself calls.
   StudyEditor Editor(const std::string& named) const { return {CallerName(named), SessionGUID()}; }
 

@@ -423,8 +423,8 @@ void SetStudyTimeStampToNow(DbClient& db, const IntArray& studies, const StudyEd
   }
 }
 
-void ChangePeople(DbClient& db, const IntArray& studies, const StudyEditor& editor,
-                  const std::function<void()>& assign) {
+IntArray ChangePeople(DbClient& db, const IntArray& studies, const StudyEditor& editor,
+                      const std::function<void()>& assign) {
   const auto read = [&db](int study) { return Column<StringArray>(db, {kPeopleSql, study}); };
   std::map<int, StringArray> before;
   for (const int study : studies) before[study] = read(study);
@@ -432,6 +432,7 @@ void ChangePeople(DbClient& db, const IntArray& studies, const StudyEditor& edit
   IntArray changed = studies;
   std::erase_if(changed, [&](int study) { return read(study) == before[study]; });
   SetStudyTimeStampToNow(db, changed, editor);
+  return changed;
 }
 
 }  // namespace station

@@ -130,9 +130,9 @@ void AssignPlayersToStudy(DbClient& db, const StudyPeople& people, const std::st
 
 // Marks the studies as changed by this editor, which everybody who has them open is told.
 void SetStudyTimeStampToNow(DbClient& db, const IntArray& studies, const StudyEditor& editor);
-// Does so with those that get other people by `assign`. Who names the same ones again is in
-// nobody's way.
-void ChangePeople(DbClient& db, const IntArray& studies, const StudyEditor& editor,
-                  const std::function<void()>& assign);
+// Does so with those that get other people by `assign`, and returns them. Who names the same ones
+// again is in nobody's way.
+IntArray ChangePeople(DbClient& db, const IntArray& studies, const StudyEditor& editor,
+                      const std::function<void()>& assign);
 
 }  // namespace station

@@ -551,6 +551,8 @@ TEST_F(StudyPlayerServiceTest, UsersTakeStudiesThemselvesButNeedARightToAssignOt
   EXPECT_THROW(players_.UnassignStudiesWithPlayerType(sptReadingPhysician, {Uid(1)}, "", ""),
                EROException);
   EXPECT_EQ(Number("SELECT USERID FROM STUDYPLAYERLIST"), ben);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYACCESS WHERE USERNAME = 'anna'"), 3)
+      << "the audit has what she did";
 }
 
 TEST_F(StudyPlayerServiceTest, AFreeStudyThatOthersCompleteCanBeTakenByWhoeverHasItOpen) {
