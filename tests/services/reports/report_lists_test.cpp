@@ -655,6 +655,27 @@ TEST_F(ReportListTest, AnExamWhoseReportIsFiledUnderAnotherHasToBeReadAgain) {
   EXPECT_EQ(status("1.2.3.2"), 30) << "it is still to be made";
 }
 
+// Its draft stays where it was signed.
+TEST_F(ReportListTest, AnExamWhosePreliminaryReportIsFiledUnderAnotherHasToBeReadAgain) {
+  Execute(
+      "DELETE FROM SERIESOBJECTS WHERE SOPINSTANCEUID IN (SELECT SOPINSTANCEUID FROM SROBJECTS)");
+  Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 120");
+  const auto report = WriteReport("1.2.3.1.8.1", "No findings");
+  report->SetDocumentType("DIAGNOSTIC PRELIMINARY");
+  Store(*report);
+  CoSignReportService(admin_).ScheduleSignReportTask(kStudy, "1.2.3.1.8.1", "", 0, true, true,
+                                                     false);
+  SignWaitingReports(ServerConnection());
+  const auto status = [] {
+    return Number("SELECT STATUSORDER FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = '1.2.3.1'");
+  };
+  EXPECT_EQ(status(), 180);
+  CoSRInfoService service(admin_);
+  std::string uid = service.GetCurrentStudySRInfo("", "", kStudy).ReportInfoList[0].SOPInstanceUID;
+  service.UpdateReportTypeAndTitle("1.2.3.2", std::string(uid), 90000, "FINAL", uid);
+  EXPECT_EQ(status(), 120);
+}
+
 TEST_F(ReportListTest, AnExamThatWasReadUnderAnotherOrderMovesToItsOwnWhole) {
   std::string wrong = "1.2.3.2", right = kStudy;
   std::vector<std::string> series{wrong + ".1", wrong + ".8"};
