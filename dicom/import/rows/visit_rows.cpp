@@ -51,7 +51,11 @@ class VisitStep : public ImportStep {
     ExchangeTime(*row, "VISITDATETIME", {}, attribute.AdmittingDate, attribute.AdmittingTime,
                  repeats_plan && precedence.row_may_change ? kRowFirst : precedence);
     ExchangeAll(*row, attribute, kVisitColumns, precedence);
-    ExchangeNumber(*row, "HEIGHT", object_.PatientAttribute.PatientsSize, precedence);
+    // Some devices send the centimeters that were typed there, where meters belong.
+    constexpr double kTallerThanAnybody = 1000;
+    Number& height = object_.PatientAttribute.PatientsSize;
+    if (height() > kTallerThanAnybody) changes_.Set(height, height() / 100);
+    ExchangeNumber(*row, "HEIGHT", height, precedence);
     ExchangeNumber(*row, "WEIGHT", object_.PatientAttribute.PatientsWeight, precedence);
     if (row->IsStored() && row->IsModified()) {  // the visit's studies tell who has changed it
       row->Set("CHANGEDBYSESSION", Changer());

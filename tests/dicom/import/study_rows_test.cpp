@@ -771,6 +771,17 @@ TEST_F(ImportStudyRowsTest, VisitIsFoundByItsNumberAndKeepsHeightAndWeight) {
   Import(*object);
   EXPECT_EQ(object->PatientAttribute.PatientsWeight(), 62);
   EXPECT_EQ(Rows(visits), "V100 172 62 1");
+
+  object = MakeObject(4);
+  object->StudyAttribute.StudyInstanceUID = "1.2.4";
+  object->StudyAttribute.AccessionNumber = "A78";
+  object->SeriesAttribute.SeriesInstanceUID = "1.2.4.1";
+  object->VisitAttribute.AdmissionID = "V101";
+  object->VisitAttribute.AdmittingDate = "20200131";
+  object->PatientAttribute.PatientsSize =
+      17300;  // as of a device that sends centimeters for meters
+  Import(*object);
+  EXPECT_EQ(Rows("SELECT HEIGHT FROM PATIENTVISIT WHERE VISITNUMBER = 'V101'"), "173");
 }
 
 TEST_F(ImportStudyRowsTest, TwoAdmissionsOfOneDayStayApart) {
