@@ -16,6 +16,7 @@
 #include "services/base/rows.h"
 #include "services/base/visibility.h"
 #include "services/reading/study_players.h"
+#include "services/records/record_access.h"
 #include "services/records/record_save.h"
 
 namespace station {
@@ -299,6 +300,9 @@ class TMPPSService : public TZRSecureRemoteADODataModule, public IMPPSService {
 
   // Of two steps that begin or end at the same moment, the later one has to see the other.
   void WaitForOthersAt(const std::string& study) {
+    const auto patient = Value<int>(
+        *this, {"SELECT INTERNALPATIENTID FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = ?", study});
+    if (patient) LockPatients(*this, {*patient});
     Value<int>(*this, {"SELECT 1 FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = ? WITH LOCK", study});
   }
 

@@ -142,6 +142,13 @@ int ImportStep::StoredKey(int folder) const {
   return name.size() > begin ? static_cast<int>(Base26ToInt(name.substr(begin))) : 0;
 }
 
+void ImportStep::LockPatient(int patient) const {
+  DbStatement lock(connection_,
+                   "SELECT 1 FROM PATIENTMODULE WHERE INTERNALPATIENTID = :PATIENT WITH LOCK");
+  lock.Open({{"PATIENT", patient}});
+  lock.Fetch();
+}
+
 void ImportStep::Post(DbRow& row) {
   if (!row.IsModified()) return;
   row.Set("LASTUPDATEUSER", arrival_.user_name);

@@ -91,6 +91,10 @@ class ImportStep {
   // 0 without one. Rows that are made anew get the keys that they had.
   int StoredKey(int folder) const;
 
+  // Before the patient's visits or the day of a study change. Whoever changes a patient and studies
+  // locks the patient first.
+  void LockPatient(int patient) const;
+
   // Writes the row with the name of the user who changed it.
   void Post(DbRow& row);
   // For CHANGEDBYSESSION: 'STATION' where the object came by itself.

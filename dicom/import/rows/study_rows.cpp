@@ -151,6 +151,11 @@ DbRow StudyStep::Write() {
 
   auto& attribute = object_.StudyAttribute;
   result_.is_new_study = !row_.IsStored();
+  if (row_.IsStored() && !row_.IsNull("INTERNALVISITID") &&
+      DayNumber(row_.AsDateTime("STUDYDATETIME")) !=
+          DayNumber(found_.study->AsDateTime("STUDYDATETIME"))) {
+    LockPatient(row_.AsInteger("INTERNALPATIENTID"));
+  }
   {
     std::optional<Completion> completion;
     if (IsOnlyCompleted()) completion.emplace(connection_);

@@ -28,10 +28,7 @@ class VisitStep : public ImportStep {
     if (!is_told) return row;
     if (row && row->AsString("VISITNUMBER") != number && !HasOwnNumber(*row)) {
       // Two exams may name their admissions at the same moment.
-      DbStatement others(
-          connection_, "SELECT 1 FROM PATIENTMODULE WHERE INTERNALPATIENTID = :PATIENT WITH LOCK");
-      others.Open({{"PATIENT", patient_}});
-      others.Fetch();
+      LockPatient(patient_);
       row = FindVisit(number, time, is_told);
     }
 
