@@ -379,6 +379,22 @@ TEST_F(ChargesTest, ThePatientsTypeFollowsWhoeverPaysFirstUntilAUserChoosesAnoth
   }
 }
 
+TEST_F(ChargesTest, WhoWasMergedWithSomebodyInsuredByMistakeLosesThatTypeWithTheInsurance) {
+  AddPatient("P8", {{"INTERNALPATIENTID", 8}, {"FINANCIALTYPEID", 2}});
+  ASSERT_EQ(Insure(admin_, 7), "");
+  CoPatientStudySeriesRecordService records(admin_);
+  records.MergePatientRecords("", 7, 8);
+  EXPECT_EQ(Number("SELECT FINANCIALTYPEID FROM PATIENTMODULE"), 5);
+  AddPatient("P1", {{"INTERNALPATIENTID", 9}});
+  TStudyRecord study = *records.GetDetailedStudyRecordWithInternalStudyID(1);
+  study.InternalPatientID = 9;
+  records.SaveAndReturnUpdatedStudyRecord(study, 0, "");
+  EXPECT_EQ(Number("SELECT INTERNALPATIENTID FROM PATIENTCOVERAGEMAP"), 9);
+  EXPECT_EQ(Number("SELECT MAX(INTERNALPATIENTID) FROM PATIENTMODULE WHERE FINANCIALTYPEID = 5"),
+            9);
+  EXPECT_EQ(Number("SELECT COUNT(FINANCIALTYPEID) FROM PATIENTMODULE"), 1);
+}
+
 TEST_F(ChargesTest, TheInsurerOfTheDayCountsOnceAPatientHasChangedIt) {
   Insert("FINANCIALTYPE", {{"FINANCIALTYPEID", 6}, {"FINANCIALTYPENAME", "PUBLIC"}});
   Insert("INSURANCECOMPANY", {{"COMPANYID", 8}, {"COMPANYNAME", "Roll"}, {"FINANCIALTYPEID", 6}});
