@@ -653,6 +653,14 @@ TEST_F(ImportRowsTest, EnhancedImageTellsOfItsContrastAgentByFrames) {
   }
 }
 
+TEST_F(ImportRowsTest, MammogramsAreOfTheBreastAlsoWhereTheirDeviceDoesNotNameIt) {
+  auto object = MakeObject(1, "1.2.840.10008.5.1.4.1.1.1.2");
+  object->SeriesAttribute.BodyPartExamined = "";
+  Import(*object);
+  EXPECT_EQ(Rows("SELECT BODYPART1 FROM WORKLISTDISPLAY"), "BREAST");
+  EXPECT_EQ(object->SeriesAttribute.BodyPartExamined(), "BREAST");
+}
+
 TEST_F(ImportRowsTest, UnrulyTextsAreTakenAsFarAsTheyGo) {
   auto object = MakeObject(1);
   object->PatientAttribute.PatientID = std::string(70, '7');
