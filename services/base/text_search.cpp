@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <string>
 #include <utility>
-#include <vector>
 
 #include "contract/tessarondelrodltypes.h"
 #include "foundation/text.h"
+#include "platform/unicode.h"
 #include "services/base/rows.h"
 
 namespace station {
@@ -20,46 +20,49 @@ constexpr ReplaceFlags kAll{.replace_all = true};
 constexpr std::pair<std::string_view, std::string_view> kUmlauts[] = {
     {"ä", "ae"}, {"ö", "oe"}, {"ü", "ue"}};
 
-constexpr std::pair<std::string_view, std::string_view> kSpellings[] = {
-    {"ß", "ss"}, {"St. ", "St "}, {"Mc ", "Mc"}, {"-", " "}};
+// What devices and people who are in a hurry write in another way, or leave out: "ST JOHN" for
+// "St. John", "Delacruz" for "de la Cruz", "Weiss" for "Weiß". Names are compared without it.
+constexpr struct {
+  SqlName mark, letters;
+} kMarks[] = {{" ", ""}, {"-", ""}, {".", ""}, {"'", ""},
+              {"’", ""}, {"´", ""}, {"`", ""}, {"ß", "ss"}};
 
-std::string WithApostrophe(std::string_view text, std::string_view apostrophe) {
-  return FastStringReplace(FastStringReplace(text, "’", "'", kAll), "'", apostrophe, kAll);
-}
-
-std::string WithMissingApostrophe(const std::string& name) {
-  const bool may_lack_one = name.size() > 1 && std::string_view("OoDd").find(name[0]) != name.npos;
-  return may_lack_one && name.find('\'') == name.npos ? name.substr(0, 1) + "'" + name.substr(1)
-                                                      : name;
-}
-
-// Telephones write "O’Neill" where a keyboard has "O'Neill". Devices and people who are in a hurry
-// leave the apostrophe out, or the hyphen of "Smith-Jones", and write "Weiss", "St John" and
-// "Delacruz".
-std::vector<std::string> WaysToWrite(std::string_view text) {
-  constexpr std::size_t kMost = 8;  // the database takes seconds to prepare a search for hundreds
-  std::vector<std::string> ways{WithApostrophe(Trim(text), "'")};
-  const auto vary = [&](const auto& change) {
-    for (const std::string& way : std::vector(ways)) {
-      if (ways.size() == kMost) return;
-      std::string other = change(way);
-      if (std::ranges::count(ways, other) == 0) ways.push_back(std::move(other));
-    }
-  };
-  const auto exchange = [&](std::string_view one, std::string_view other) {
-    vary([&](const std::string& way) {
-      return FastStringReplace(way, one, other, {.replace_all = true, .ignore_case = true});
-    });
-  };
-  for (const auto& [one, other] : kSpellings) {
-    exchange(one, other);
-    exchange(other, one);
+std::string Letters(std::string text) {
+  for (const auto& [mark, letters] : kMarks) {
+    text = FastStringReplace(text, mark.Text(), letters.Text(), kAll);
   }
-  exchange(" ", "");
-  vary([](const std::string& way) { return way.ends_with('\'') ? way : WithApostrophe(way, ""); });
-  vary(WithMissingApostrophe);
-  exchange("'", "’");
-  return ways;
+  return text;
+}
+Sql Letters(const Sql& column) {
+  Sql result = column;
+  for (const auto& [mark, letters] : kMarks) {
+    result = Sql("REPLACE(%s, q'{%s}', '%s')", result, mark, letters);
+  }
+  return result;
+}
+
+// For the index, which has the marks: names that begin with the first word, and those with a mark
+// in front of their fifth letter.
+Sql MayBegin(const Sql& sorted, std::string_view text) {
+  constexpr std::size_t kShortest = 5, kLongest = 32;
+  std::size_t end = text.find_first_of("%_");
+  const std::string known = Letters(std::string(text.substr(0, end)));
+  if (known.empty()) return {};
+  for (const auto& [mark, letters] : kMarks) {
+    if (letters.Text().empty()) end = std::min(end, text.find(mark.Text()));
+  }
+  const std::size_t word = CharacterCount(Letters(std::string(text.substr(0, end))));
+  // "ß" is sorted as "ss", but doesn't begin with it.
+  const auto between = [&](std::size_t count, const char* last) {
+    const std::string begin = TrimAndTruncate(known, count);
+    return Sql("%s >= ? AND %s < ?", sorted, begin, sorted, begin + last);
+  };
+  TSQLSubCriteria any;
+  any.AddOptionalCriteria(between(std::clamp(word, kShortest, kLongest), "\uFFFF"));
+  for (std::size_t count = 0; count < kShortest; ++count) {
+    any.AddOptionalCriteria(between(count, "0"));
+  }
+  return any.SQLSubCriteria();
 }
 
 // "Mueller" of "Müller", and the other way round.
@@ -78,15 +81,24 @@ std::string WithUmlauts(std::string text) {
   return text;
 }
 
-Sql SearchSpelling(const Sql& column, std::string_view text, Accents accents, Match match) {
+Sql SearchSpelling(const Sql& column, const std::string& text, Accents accents, Match match) {
   const Sql sorted("%s COLLATE UNICODE_CI_AI", column);
-  TSQLSubCriteria criteria;
+  const Sql letters = Letters(column);
+  const std::string wanted = Letters(text);
+  const Sql sorted_letters("%s COLLATE UNICODE_CI_AI", letters);
+  TSQLSubCriteria criteria, begins;
+  begins.AddOptionalCriteria(MayBegin(sorted, text));
   // This collation ignores case, but some letters have capitals that it takes for others: ı and I.
-  const bool loses_letters = ZRLowerCase(ZRUpperCase(text)) != ZRLowerCase(text);
-  criteria.AddCriteria(loses_letters ? SearchCapitals(sorted, text, match)
-                                     : SearchText(sorted, text, match));
+  const std::string capitals = ZRUpperCase(text);
+  if (ZRLowerCase(capitals) == ZRLowerCase(text)) {
+    criteria.AddCriteria(SearchText(sorted_letters, wanted, match));
+  } else {
+    begins.AddOptionalCriteria(MayBegin(sorted, capitals));
+    criteria.AddCriteria(SearchCapitals(sorted_letters, wanted, match));
+  }
+  criteria.AddCriteria(begins.SQLSubCriteria());
   if (accents == Accents::Count) {
-    criteria.AddCriteria(SearchCapitals({"%s COLLATE UNICODE_CI", column}, text, match));
+    criteria.AddCriteria(SearchCapitals({"%s COLLATE UNICODE_CI", letters}, wanted, match));
   }
   return criteria.SQLSubCriteria();
 }
@@ -127,15 +139,17 @@ Sql HadNumber(DbClient& db, const Sql& patient_column, std::string_view number,
 }
 
 Sql SearchName(const Sql& column, std::string_view text, Accents accents, Match match) {
+  const std::string typed = TrimAndTruncate(text, kLongestSearched);
+  if (Letters(typed).find_first_not_of("%_") == typed.npos) {  // "." for a missing name
+    return SearchText({"%s COLLATE UNICODE_CI_AI", column}, typed, match);
+  }
   TSQLSubCriteria any;
-  for (const std::string& way : WaysToWrite(text)) {
-    any.AddOptionalCriteria(SearchSpelling(column, way, accents, match));
-    // Devices without umlauts write them as two letters, and so do people.
-    const std::string small = ZRLowerCase(way);
-    for (const std::string& other : {WithoutUmlauts(small), WithUmlauts(small)}) {
-      if (other == small) continue;
-      any.AddOptionalCriteria(SearchSpelling(column, other, Accents::Count, match));
-    }
+  any.AddOptionalCriteria(SearchSpelling(column, typed, accents, match));
+  // Devices without umlauts write them as two letters, and so do people.
+  const std::string small = ZRLowerCase(typed);
+  for (const std::string& other : {WithoutUmlauts(small), WithUmlauts(small)}) {
+    if (other == small) continue;
+    any.AddOptionalCriteria(SearchSpelling(column, other, Accents::Count, match));
   }
   return any.SQLSubCriteria();
 }

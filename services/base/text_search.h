@@ -24,8 +24,9 @@ Sql HadNumber(DbClient& db, const Sql& patient_column, std::string_view number,
 
 enum class Accents { Count, Ignored };
 
-// The same for people's names, whose case never counts. The database knows them sorted without
-// accents, so that it has to be asked in that way too where they count.
+// The same for people's names, of which only the letters count, in either case: "ONEILL" is
+// "O'Neill". The database knows them sorted without accents, so that it has to be asked in that way
+// too where they count.
 Sql SearchName(const Sql& column, std::string_view text, Accents accents,
                Match match = Match::Beginning);
 

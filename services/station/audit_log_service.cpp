@@ -121,18 +121,12 @@ Sql IsCalled(const std::string& name) {
   const std::size_t end = typed.find_first_of(",^");
   const std::string family = Trim(typed.substr(0, end)) + (end == typed.npos ? "" : "^");
   std::ranges::replace_if(
-      typed, [](char each) { return each == ',' || each == '^' || each == '-'; }, ' ');
-  const auto repeated = std::ranges::unique(
-      typed, [](char first, char second) { return first == ' ' && second == ' '; });
-  typed.erase(repeated.begin(), repeated.end());
+      typed, [](char each) { return each == ',' || each == '^'; }, ' ');
   TSQLSubCriteria called;
   // The index holds the beginning of each name.
   called.AddCriteria(
       SearchName({"LEFT(T.PATIENTFULLNAME, 64)"}, TrimAndTruncate(family, 64), Accents::Ignored));
-  called.AddCriteria(
-      SearchName({"REPLACE(REPLACE(REPLACE(REPLACE(T.PATIENTFULLNAME, '^^', '^'), '^^', '^'),"
-                  " '^', ' '), '-', ' ')"},
-                 typed, Accents::Ignored));
+  called.AddCriteria(SearchName({"REPLACE(T.PATIENTFULLNAME, '^', ' ')"}, typed, Accents::Ignored));
   return called.SQLSubCriteria();
 }
 

@@ -31,7 +31,7 @@ void AddCriteria(DbClient& db, TSQLSelect& search, const TPatientQueryInfo& want
   }
   numbers.AddOptionalCriteria(SearchCapitals({"P.ACCOUNTNUMBER"}, wanted.PatientID));
   search.AddCriteria(numbers.SQLSubCriteria());
-  search.AddCriteria(SearchName({"P.ISSUEROFPATIENTID"}, wanted.IssuerOfPatientID, accents));
+  search.AddCriteria(SearchCapitals({"P.ISSUEROFPATIENTID"}, wanted.IssuerOfPatientID));
   search.AddCriteria(SearchName({"P.FAMILYNAME"}, wanted.LastName, accents));
   search.AddCriteria(SearchGivenNames("P", "GIVENNAME", wanted.FirstName, accents));
   // A request that does not say anything about it holds 0.

@@ -10,6 +10,7 @@ namespace station {
 namespace {
 
 using ::testing::ElementsAre;
+using ::testing::ElementsAreArray;
 using ::testing::IsEmpty;
 using ::testing::SizeIs;
 using ::testing::ThrowsMessage;
@@ -174,17 +175,26 @@ TEST_F(PatientSearchTest, FindsANameWithAndWithoutItsHyphen) {
 
 TEST_F(PatientSearchTest, FindsANameAsDevicesWriteIt) {
   TPatientSearchRequest request;
-  request.SupportAccentInsensitiveSearch = true;
   int number = 10;
-  for (const auto& [stored, typed] : {std::pair("St. John", "ST JOHN"),
-                                      {"ST CLAIR", "St. Clair"},
-                                      {"McDonald", "mc donald"},
-                                      {"MC NEIL", "McNeil"},
-                                      {"DELACRUZ", "de la Cruz"}}) {
-    const std::string id = "Q" + std::to_string(number++);
-    AddPatient(id, {{"FAMILYNAME", stored}});
-    request.PatientQueryInfo->LastName = typed;
-    EXPECT_THAT(Find(request), ElementsAre(id)) << typed;
+  for (const std::vector<const char*>& ways :
+       {std::vector{"St. John", "ST JOHN", "STJOHN", "St.John"},
+        {"McDonald", "MC DONALD", "mc donald"},
+        {"MacLean", "MAC LEAN"},
+        {"de la Cruz-Lopez", "DE LA CRUZ LOPEZ", "DELACRUZ LOPEZ", "Dela Cruz Lopez"},
+        {"O'Hara-Strauß", "OHARA STRAUSS", "O HARA-STRAUSS", "O’Hara Strauß"},
+        {"'t Hooft", "T HOOFT", "THOOFT"},
+        {"."}}) {
+    std::vector<std::string> ids;
+    for (const char* const stored : ways) {
+      AddPatient(ids.emplace_back("Q" + std::to_string(number++)), {{"FAMILYNAME", stored}});
+    }
+    for (const char* const typed : ways) {
+      for (const bool any_accent : {false, true}) {
+        request.SupportAccentInsensitiveSearch = any_accent;
+        request.PatientQueryInfo->LastName = typed;
+        EXPECT_THAT(Find(request), ElementsAreArray(ids)) << typed;
+      }
+    }
   }
 }
 
