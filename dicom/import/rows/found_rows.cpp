@@ -38,6 +38,7 @@ class RowSearch {
         connection_(arrival.connection),
         changes_(arrival.changes),
         is_immutable_(is_immutable) {
+    found_.exam_uid = object_.StudyAttribute.StudyInstanceUID();
     found_.volume_id = kUnassignedVolume;
     found_.told = arrival.made.here;
   }
@@ -48,7 +49,6 @@ class RowSearch {
       SettleAccessionNumber();
     }
     came_as_ = arrival_.Patient();
-    found_.exam_uid = object_.StudyAttribute.StudyInstanceUID();
     FindInstance();
     if (!found_.refusal.empty()) return std::move(found_);
     if (!found_.instance) FindParents();
@@ -119,6 +119,8 @@ void RowSearch::SettleStudy() {
   names_study_ = !uid().empty();
   if (!names_study_) changes_.Set(uid, StudyUIDFromContents(object_));
   found_.study = FindStudy(connection_, uid());
+  found_.exam_uid = uid();
+  NameExam(found_.study);
   if (!found_.study ||
       !(IsSomebodyElses(*found_.study) || IsNextExamOfFormerPatient(*found_.study))) {
     return;
@@ -141,6 +143,7 @@ void RowSearch::SettleStudy() {
         DerivedUID({uid(), other.AsString("PATIENTID"), other.AsString("ISSUEROFPATIENTID")}));
   }
   changes_.Set(uid, own_uid);
+  found_.exam_uid = own_uid;
   found_.study = own_study;
 }
 
@@ -175,7 +178,7 @@ bool RowSearch::IsNextExamOfFormerPatient(const DbRow& study) const {
              {"ID", ZRUpperCase(arrived.PatientID)},
              {"OWNER", study.AsInteger("INTERNALPATIENTID")},
              {"BEGUN", *begun},
-             {"UID", object_.StudyAttribute.StudyInstanceUID()}});
+             {"UID", found_.exam_uid}});
   return next.Fetch();
 }
 
@@ -210,11 +213,16 @@ void RowSearch::SettleAccessionNumber() {
 // device names.
 void RowSearch::NameExam(const std::optional<DbRow>& own_study) {
   if (!own_study || own_study->AsString("STUDYINSTANCEUID") == found_.exam_uid) return;
-  DbStatement named(connection_,
-                    "SELECT FIRST 1 1 FROM GENERALSERIES"
-                    " WHERE COALESCE(FIRSTSTUDYINSTANCEUID, STUDYINSTANCEUID) = :UID");
-  named.Open({{"UID", found_.exam_uid}});
-  if (!named.Fetch()) found_.exam_uid = own_study->AsString("STUDYINSTANCEUID");
+  DbStatement known(connection_,
+                    "SELECT FIRST 1 O.STUDYINSTANCEUID FROM STUDYUIDHISTORY U"
+                    " LEFT JOIN STUDYUIDHISTORY O ON O.INTERNALSTUDYID = U.INTERNALSTUDYID"
+                    " AND O.FORMERKEY IS NOT DISTINCT FROM U.FORMERKEY"
+                    " WHERE U.STUDYINSTANCEUID = :UID AND EXISTS(SELECT 1 FROM GENERALSERIES G"
+                    " WHERE COALESCE(G.FIRSTSTUDYINSTANCEUID, G.STUDYINSTANCEUID)"
+                    " = O.STUDYINSTANCEUID)"
+                    " ORDER BY IIF(O.STUDYINSTANCEUID = U.STUDYINSTANCEUID, 0, 1)");
+  known.Open({{"UID", found_.exam_uid}});
+  found_.exam_uid = known.Fetch() ? known[0].AsString() : own_study->AsString("STUDYINSTANCEUID");
 }
 
 // The object's own row tells its series and study, whatever the object says.
