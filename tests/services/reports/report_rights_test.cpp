@@ -546,6 +546,13 @@ TEST_F(ReportRightsTest, AreNotSignedOnceALaterVersionIs) {
   EXPECT_EQ(Reports("VERIFIED = 'Y'"), 1);
   EXPECT_TRUE(CoSRInfoService(admin_).DeleteSRObject(versions[0], ""));
   EXPECT_FALSE(CoSRInfoService(admin_).CheckIfStudyHasReportToSign(kStudy));
+
+  // A colleague also goes on with the first version, and leaves it at that.
+  const auto abandoned = WriteReport(kDraft, "draft");
+  abandoned->CreateRevisedVersion();
+  abandoned->SeriesObjectAttribute.SetSOPInstanceUID("9.9");
+  Store(*abandoned);
+  EXPECT_TRUE(signing.IsPredecessorOfSignedReport(kDraft));
 }
 
 // The reader's list still shows the draft as it was.
