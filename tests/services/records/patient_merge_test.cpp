@@ -881,24 +881,28 @@ TEST_F(PatientMergeTest, ASeriesThatIsBeingStoredFollowsItsStudy) {
             2);
 }
 
-// Accession numbers begin anew in many practices.
+// Accession numbers begin anew in many practices, and some devices don't write any.
 TEST_F(PatientMergeTest, ExamsOfDifferentYearsStayTwoWhateverTheirNumber) {
   const struct {
-    const char* date;
+    const char *number, *date;
     bool has_images;
     int studies;
-  } cases[] = {{"20150201", true, 2}, {"20240215", true, 1}, {"20150201", false, 1}};
-  for (const auto& [date, has_images, studies] : cases) {
-    SCOPED_TRACE(date);
+  } cases[] = {{"1", "20150201", true, 2},
+               {"1", "20240215", true, 1},
+               {"1", "20150201", false, 1},
+               {"NONE", "20240215", true, 2},
+               {"0", "20240215", true, 2}};
+  for (const auto& [number, date, has_images, studies] : cases) {
+    SCOPED_TRACE(testing::Message() << number << " " << date);
     CTImage image;
     image.PatientID = "NEW";
-    Import(image, "1");
+    Import(image, number);
     image.PatientID = "OLD";
     image.StudyInstanceUID = "1.2.3.4";
     image.SeriesInstanceUID = "1.2.3.4.1";
     const auto earlier = image.Make();
     earlier->PatientAttribute.IssuerOfPatientID = "CITY";
-    earlier->StudyAttribute.AccessionNumber = "1";
+    earlier->StudyAttribute.AccessionNumber = number;
     earlier->StudyAttribute.StudyDate = date;
     Store(*earlier);
     if (!has_images) Execute("DELETE FROM GENERALSERIES WHERE STUDYINSTANCEUID = '1.2.3.4'");
