@@ -32,12 +32,26 @@ std::string WholeName(const TZRDicomObject& object) {
 }
 
 // What people and worklists enter where a patient has no allergy, or where nobody knows. Such an
-// entry would be shown as an allergy.
-bool IsNoAllergy(const std::string& name) {
-  constexpr std::string_view kNone[] = {"NO",  "NONE",    "NIL",        "NKA",   "NKDA",
-                                        "N/A", "UNKNOWN", "NONE KNOWN", "KEINE", "NEIN"};
-  return !ContainsLetter(name) || name.starts_with("NO KNOWN ") || name == "NO ALLERGIES" ||
-         std::ranges::find(kNone, name) != std::end(kNone);
+// entry would be shown as an allergy, unless it goes on: "NO KNOWN ALLERGIES EXCEPT LATEX".
+bool IsNoAllergy(const PatientAllergy& allergy) {
+  constexpr std::string_view kNone[] = {"NO",
+                                        "NONE",
+                                        "NIL",
+                                        "NKA",
+                                        "NKDA",
+                                        "N/A",
+                                        "NEIN",
+                                        "KEINE",
+                                        "UNKNOWN",
+                                        "NO ALLERGIES",
+                                        "NONE KNOWN",
+                                        "NO KNOWN ALLERGY",
+                                        "NO KNOWN ALLERGIES",
+                                        "NO KNOWN DRUG ALLERGIES"};
+  if (allergy.Name.empty()) return true;
+  return allergy.Notes.empty() && allergy.Severity.empty() &&
+         (!ContainsLetter(allergy.Name) ||
+          std::ranges::find(kNone, allergy.Name) != std::end(kNone));
 }
 
 }  // namespace
@@ -49,7 +63,7 @@ std::vector<PatientAllergy> SplitAllergies(std::string_view text) {
   for (std::size_t i = 0; i < values.size(); i += 3) {
     PatientAllergy allergy{ZRUpperCase(TrimAndTruncate(values[i], 64)),
                            TrimAndTruncate(values[i + 1], 256), TrimAndTruncate(values[i + 2], 16)};
-    if (IsNoAllergy(allergy.Name) ||
+    if (IsNoAllergy(allergy) ||
         std::ranges::count(allergies, allergy.Name, &PatientAllergy::Name) > 0) {
       continue;
     }

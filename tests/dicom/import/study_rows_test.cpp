@@ -335,7 +335,8 @@ TEST_F(ImportStudyRowsTest, PeopleCodesAndAllergiesGoBothWays) {
   study.ProcedureCodeSeq.Add({"CT01", "Again", "99LOCAL"});
   study.DiagnosisCodeSeq.Add({"J18", "Pneumonia", "ICD10"});
   object->PatientAttribute.ContrastAllergies =
-      "Iodine\\rash\\mild\\\\nameless\\\\Latex\\\\\\None known\\\\\\NKDA";
+      "Iodine\\rash\\mild\\\\nameless\\\\Latex\\\\\\None known\\\\\\NKDA"
+      "\\\\\\NKDA\\Nuts\\\\No known drug allergies, but eggs";
   Import(*object);
   EXPECT_EQ(Rows("SELECT PLAYERTYPE, LASTNAME, FIRSTNAME FROM STUDYPLAYERLIST"),
             "1 House Gregory; 3 Hadley Remy; 5 Cuddy Lisa; 6 Chase Robert");
@@ -343,7 +344,7 @@ TEST_F(ImportStudyRowsTest, PeopleCodesAndAllergiesGoBothWays) {
                  " JOIN PROCCODES C ON C.PROCCODEID = M.PROCCODEID"),
             "CT01 1");
   EXPECT_EQ(Rows("SELECT ALLERGYNAME, ALLERGYNOTES, SEVERITY FROM PATIENTALLERGIES"),
-            "IODINE rash mild; LATEX - -");
+            "IODINE rash mild; LATEX - -; NKDA Nuts -; NO KNOWN DRUG ALLERGIES, BUT EGGS - -");
 
   auto bare = MakeObject(2);
   bare->StudyAttribute.ReferringPhysicianName = "";
@@ -356,7 +357,9 @@ TEST_F(ImportStudyRowsTest, PeopleCodesAndAllergiesGoBothWays) {
             (std::vector<std::string>{"Cuddy^Lisa", "Chase^Robert"}));
   ASSERT_EQ(bare->StudyAttribute.DiagnosisCodeSeq.Items().size(), 1u);
   EXPECT_EQ(bare->StudyAttribute.DiagnosisCodeSeq.Items()[0].Code, "J18");
-  EXPECT_EQ(bare->PatientAttribute.ContrastAllergies(), "IODINE\\rash\\mild\\LATEX\\\\");
+  EXPECT_EQ(bare->PatientAttribute.ContrastAllergies(),
+            "IODINE\\rash\\mild\\LATEX\\\\\\NKDA\\Nuts\\\\"
+            "NO KNOWN DRUG ALLERGIES, BUT EGGS\\\\");
 }
 
 TEST_F(ImportStudyRowsTest, APhysicianReplacesAllOfAnotherAndIsNoConsultantBeside) {
