@@ -54,10 +54,20 @@ bool IsNoAllergy(const PatientAllergy& allergy) {
           std::ranges::find(kNone, allergy.Name) != std::end(kNone));
 }
 
+// Stations write each allergy with its notes and severity, while devices list names. Three names
+// can't be told from one allergy.
+bool AreNamesAlone(const std::vector<std::string>& values) {
+  return values.size() % 3 != 0 &&
+         std::ranges::none_of(values, [](const std::string& value) { return Trim(value).empty(); });
+}
+
 }  // namespace
 
 std::vector<PatientAllergy> SplitAllergies(std::string_view text) {
   std::vector<std::string> values = SplitDelimitedText(text, '\\');
+  if (AreNamesAlone(values)) {
+    for (std::size_t i = 1; i <= values.size(); i += 3) values.insert(values.begin() + i, 2, "");
+  }
   values.resize((values.size() + 2) / 3 * 3);
   std::vector<PatientAllergy> allergies;
   for (std::size_t i = 0; i < values.size(); i += 3) {

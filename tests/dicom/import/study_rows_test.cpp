@@ -362,6 +362,14 @@ TEST_F(ImportStudyRowsTest, PeopleCodesAndAllergiesGoBothWays) {
             "NO KNOWN DRUG ALLERGIES, BUT EGGS\\\\");
 }
 
+TEST_F(ImportStudyRowsTest, ADeviceListsAllergiesByTheirNamesAlone) {
+  auto object = MakeObject(1);
+  object->PatientAttribute.ContrastAllergies = "Penicillin\\Latex\\Iodine\\Nuts";
+  Import(*object);
+  EXPECT_EQ(Rows("SELECT ALLERGYNAME, ALLERGYNOTES, SEVERITY FROM PATIENTALLERGIES"),
+            "PENICILLIN - -; LATEX - -; IODINE - -; NUTS - -");
+}
+
 TEST_F(ImportStudyRowsTest, APhysicianReplacesAllOfAnotherAndIsNoConsultantBeside) {
   constexpr const char* kPeople = "SELECT PLAYERTYPE, LASTNAME, FIRSTNAME FROM STUDYPLAYERLIST";
   auto object = MakeObject(1);
