@@ -81,6 +81,12 @@ Binary ReportForDisc(DbClient& db, const ServiceConnection& services, int user_i
                                  .StudyInstanceUID = study_uid,
                                  .Manufacturer = "Tolvane Inc."});
   pdf->SeriesObjectAttribute.InstanceNumber = source->SeriesObjectAttribute.InstanceNumber();
+  // Lists date the report by when it was written, not by when the disc was.
+  for (const DcmTagKey time :
+       {DcmTagKey{0x0008, 0x0022}, DcmTagKey{0x0008, 0x0023}, DcmTagKey{0x0008, 0x002A},
+        DcmTagKey{0x0008, 0x0032}, DcmTagKey{0x0008, 0x0033}}) {
+    pdf->DicomInfo().SetTagStr(time, source->DicomInfo().GetTagStr(time));
+  }
   pdf->SetTitle(source->GetTitle());
   pdf->SetDocumentType(source->GetDocumentType());
   pdf->SetReportData(document);

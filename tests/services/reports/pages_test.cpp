@@ -347,6 +347,7 @@ TEST_F(PageTest, StandOnADiscForEveryFileThatHasAny) {
     const auto report = WriteReport(uid, "text");
     report->SRAttribute.FileKind = kind;
     report->SetReportData(ToBytes("<letter>Dear Bob</letter>"));
+    report->SeriesObjectAttribute.ContentDate = "20200102";
     Store(*report);
     TEnhancedSeriesObjectDescriptor object;
     object.SOPInstanceUID = uid;
@@ -356,6 +357,7 @@ TEST_F(PageTest, StandOnADiscForEveryFileThatHasAny) {
     ASSERT_EQ(for_disc.empty(), *shown == '\0') << kind;
     if (for_disc.empty()) continue;
     const auto pdf = std::dynamic_pointer_cast<TZRDicomPDF>(ReadDicomObject(for_disc));
+    EXPECT_EQ(pdf->SeriesObjectAttribute.ContentDate(), "20200102");
     const auto file = pdf->GetReportData();
     EXPECT_THAT(PagesOf({file.begin(), file.end()}), HasSubstr(shown));
 
