@@ -761,7 +761,7 @@ BEGIN
 END^
 
 -- An exam is in its patient's visit of the day on which it was made, or is booked for, with the other exams of
--- that day. It stays in one that people know by a number, or that a user chose before it had a day. What was
+-- that day. It stays in one that people know by a number, or that a user chose before or with its day. What was
 -- measured goes along with the last exam that leaves a visit, or if it was measured on the new day. Nothing of it
 -- comes from another patient.
 CREATE OR ALTER PROCEDURE OWN_VISIT (STUDY INTEGER, HASNEWDAY BOOLEAN = FALSE)
@@ -837,7 +837,8 @@ AS
 BEGIN
   NEWDAY = NEW.STUDYDATETIME;
   FORMERDAY = OLD.STUDYDATETIME;
-  IF (NEWDAY IS NOT DISTINCT FROM FORMERDAY) THEN EXIT;
+  IF (NEWDAY IS NOT DISTINCT FROM FORMERDAY OR
+      (NEW.INTERNALVISITID <> OLD.INTERNALVISITID AND NEW.ISVISITCHOSEN = 'Y')) THEN EXIT;
   IF (FORMERDAY IS NULL) THEN
     SELECT MAX(STARTTIME) FROM APPOINTMENTS WHERE INTERNALSTUDYID = NEW.INTERNALSTUDYID INTO FORMERDAY;
   IF (FORMERDAY <> NEWDAY OR NEWDAY IS NULL OR (FORMERDAY IS NULL AND NEW.ISVISITCHOSEN IS DISTINCT FROM 'Y')) THEN

@@ -659,6 +659,15 @@ TEST_F(StudyFormTest, AVisitThatAUserHasChosenMovesWithItsExam) {
   form.StudyDateTime += 7;
   ASSERT_EQ(Post(forms_, form).ErrorMessage, "");
   EXPECT_EQ(std::floor(form.PatientVisitInfo->VisitDateTime), std::floor(form.StudyDateTime));
+
+  AddStudy(2, "P1", {{"STUDYDATETIME", "2024-03-07 10:15"}, {"STATUSORDER", 20}});
+  Study other = forms_.GetStudyInfo(Uid(2));
+  ASSERT_EQ(Post(forms_, other).ErrorMessage, "");
+  form.StudyDateTime += 7;
+  form.PatientVisitInfo = other.PatientVisitInfo;
+  ASSERT_EQ(Post(forms_, form).ErrorMessage, "");
+  EXPECT_EQ(form.PatientVisitInfo->InternalVisitID, other.PatientVisitInfo->InternalVisitID)
+      << "chosen with the new day";
 }
 
 // Patients who stay for days have one number for all that is done.
