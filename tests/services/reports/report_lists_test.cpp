@@ -576,6 +576,28 @@ TEST_F(ReportTest, ASignatureThatIsTakenBackIsNoDateOfTheExam) {
   EXPECT_EQ(Number("SELECT COUNT(DATETIMEADDENDUM) FROM WORKLISTDISPLAY"), 0);
 }
 
+// Readers also amend a report at once, without a request.
+TEST_F(ReportTest, ListsTellWhenAnAddendumWasSigned) {
+  const auto sign = [this](const std::string& uids) {
+    CoSignReportService(admin_).ScheduleSignReportTask(kStudy, uids, "", 0, true, true, false);
+    SignWaitingReports(ServerConnection());
+    return Number("SELECT COUNT(DATETIMEADDENDUM) FROM WORKLISTDISPLAY");
+  };
+  for (const char* uid : {"1.2.3.1.8.1", "1.2.3.1.8.2"}) Store(*WriteReport(uid, "No findings"));
+  EXPECT_EQ(sign("1.2.3.1.8.1/1.2.3.1.8.2"), 0) << "two reports of one reading";
+  Binary file;
+  CoReportRenderService(admin_).GetDICOMObject(kStudy, "",
+                                               CoSRInfoService(admin_)
+                                                   .GetCurrentStudySRInfo("", "", kStudy)
+                                                   .ReportInfoList[0]
+                                                   .SOPInstanceUID,
+                                               file);
+  const auto object = ReadDicomObject(std::span(file));
+  dynamic_cast<TZRDicomSR&>(*object).CreateRevisedVersion();
+  Store(*object);
+  EXPECT_EQ(sign(object->SeriesObjectAttribute.SOPInstanceUID()), 1);
+}
+
 TEST_F(ReportTest, ListsForgetWhenADeletedReportWasSigned) {
   for (const char* const before : {"80", "120"}) {
     Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 180");
