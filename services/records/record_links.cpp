@@ -90,9 +90,25 @@ auto Change(DbClient& db, const IntArray& patients, Work&& work) {
   });
 }
 
+// Whoever is linked to one of the patients already is the others, too. Returns whether they all
+// have a link in common then.
+bool JoinLinks(DbClient& db, const IntArray& patients) {
+  Execute(db, {"INSERT INTO LINKEDPATIENT (LINKID, INTERNALPATIENTID)"
+               " SELECT DISTINCT L.LINKID, P.INTERNALPATIENTID"
+               " FROM LINKEDPATIENT L JOIN PATIENTMODULE P ON %s WHERE %s"
+               " AND NOT EXISTS(SELECT 1 FROM LINKEDPATIENT K WHERE K.LINKID = L.LINKID"
+               " AND K.INTERNALPATIENTID = P.INTERNALPATIENTID)",
+               IsIn("P.INTERNALPATIENTID", patients), IsIn("L.INTERNALPATIENTID", patients)});
+  return Value<int>(db, {"SELECT FIRST 1 1 FROM LINKEDPATIENT WHERE %s"
+                         " GROUP BY LINKID HAVING COUNT(*) = ?",
+                         IsIn("INTERNALPATIENTID", patients), static_cast<int>(patients.size())})
+      .has_value();
+}
+
 TLinkFailedInfoList Link(DbClient& db, const IntArray& patients) {
   TLinkFailedInfoList failures;
   failures.MakePresent();
+  if (JoinLinks(db, patients)) return failures;
   const int link = Call(db, "GEN_PATIENTLINKID")["RESULT"].AsInteger();
   for (const int patient : patients) {
     try {

@@ -52,10 +52,25 @@ TEST_F(RecordLinksTest, PatientsAreLinkedAsTheCallerKnowsThem) {
   ASSERT_EQ(failures.size(), 1);
   EXPECT_EQ(failures[0].InternalPatientID, 9);
   EXPECT_EQ(failures[0].DBPostResultInfo->ErrorMessage, "The patient has been deleted or merged.");
-  EXPECT_EQ(Links(), 4);
+  EXPECT_EQ(Links(), 5) << "with the link that 3 has to 2";
   EXPECT_EQ(records_.CheckAndUnlinkPatients(Known({1, 2})).ErrorCode, 0);
   EXPECT_TRUE(records_.UnlinkPatients({3, 9}));
   EXPECT_EQ(Links(), 0);
+}
+
+// The desk registers somebody of whom two other practices have sent images.
+TEST_F(RecordLinksTest, WhoeverIsLinkedToAPatientIsLinkedToAllWhoAre) {
+  CoLinkedPatientService links(LogIn(TestDatabase::kAdministrator));
+  const auto linked_to = [&](int id) {
+    return links.GetLinkedPatientsByInternalPatientID(id).size();
+  };
+  records_.LinkPatients({1, 2});
+  EXPECT_TRUE(records_.LinkPatients({2, 3}).empty());
+  EXPECT_EQ(linked_to(1), 2);
+  EXPECT_EQ(linked_to(3), 2);
+  records_.UnlinkPatients({2});
+  EXPECT_EQ(linked_to(1), 1);
+  EXPECT_EQ(linked_to(2), 0);
 }
 
 TEST_F(RecordLinksTest, WhoeverGotALinkByAMergeLosesItUnderBothKeys) {
