@@ -22,10 +22,11 @@ std::string PhoneNumber(const std::string& text) {
 }
 
 // Whether a name is another one as a device writes it that lacks its letters or marks: "GRUEN" for
-// "GRÜN", "OBRIEN" for "O'BRIEN".
+// "GRÜN", "OBRIEN" for "O'BRIEN", "SMITH JONES" for "SMITH-JONES".
 bool IsPlainerSpelling(const std::string& name, const std::string& other) {
-  const auto marks = [](const std::string& text) {
-    return text.size() - ExtractAlphaNumericUpper(text).size();
+  const auto marks = [](const std::string& text) {  // a blank is less than a hyphen
+    return 2 * std::ssize(text) - 2 * std::ssize(ExtractAlphaNumericUpper(text)) -
+           std::ranges::count(text, ' ');
   };
   return marks(name) < marks(other) && IsSpelledAlike(name, other);
 }

@@ -155,7 +155,10 @@ TEST_F(ImportRowsTest, ADeviceThatLacksLettersLeavesThemInAName) {
   for (const auto& [arrives, stored] : {std::pair("MUELLER^JUERGEN", "MUELLER^JUERGEN"),
                                         {"MÜLLER^JÜRGEN", "MÜLLER^JÜRGEN"},
                                         {"MULLER^JURGEN", "MÜLLER^JÜRGEN"},
-                                        {"MILLER^JURGEN", "MILLER^JÜRGEN"}}) {
+                                        {"MILLER^JURGEN", "MILLER^JÜRGEN"},
+                                        {"MILLER LEE^JURGEN", "MILLER LEE^JÜRGEN"},
+                                        {"MILLER-LEE^JURGEN", "MILLER-LEE^JÜRGEN"},
+                                        {"MILLER LEE^JURGEN", "MILLER-LEE^JÜRGEN"}}) {
     const auto object = MakeNewerObject(++number);
     object->PatientAttribute.PatientsName = arrives;
     Import(*object);
