@@ -2,6 +2,7 @@
 // others did to the studies in the meantime.
 
 #include <algorithm>
+#include <functional>
 #include <type_traits>
 
 #include "contract/study_player_service.h"
@@ -86,8 +87,7 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
     ChangeBesideOthers([&] {
       const IntArray studies = Studies(AStudyPlayer.PlayerType, AStudyUIDList);
       CheckMayTakeOver(AStudyPlayer.PlayerType, studies);
-      Audit(ChangePeople(*this, studies, Editor(AUserName),
-                         [&] { AssignStudyPlayer(*this, AStudyPlayer, studies, user_id); }));
+      Change(studies, AUserName, [&] { AssignStudyPlayer(*this, AStudyPlayer, studies, user_id); });
     });
   }
 
@@ -168,7 +168,7 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
     ChangeBesideOthers([&] {
       const IntArray studies = Studies(APlayerType, AStudyUIDList);
       CheckMayReplace(APlayerType, studies);
-      NoteUnassigned(UnassignStudyPlayer(*this, APlayerType, studies), AUserName);
+      NoteChange(UnassignStudyPlayer(*this, APlayerType, studies), AUserName);
     });
   }
 
@@ -179,11 +179,11 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
                             const std::string& AUserName, const std::string&) override {
     CheckMayAssignOthers({AStudyUID});
     ChangeBesideOthers([&] {
-      station::AssignPlayersToStudy(
+      Audit(station::AssignPlayersToStudy(
           *this,
           {AReadingPhysician, AReferringPhysician, APerformingPhysician, APerformingTechnologist,
            ATranscriptionist, ConsultingPhysicians},
-          AStudyUID, Editor(AUserName));
+          AStudyUID, Editor(AUserName)));
     });
   }
 
@@ -235,7 +235,7 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
         SetStudyTimeStampToNow(*this, studies, Editor(AUserName));
         return;
       }
-      ChangePeople(*this, studies, Editor(AUserName), [&] {
+      Change(studies, AUserName, [&] {
         for (const auto& [type, player] : players) {
           if (player.Unassign) {
             UnassignStudyPlayer(*this, type, studies);
@@ -252,7 +252,7 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
                                   const std::string& AUserName, const std::string&) override {
     ChangeBesideOthers([&] {
       const IntArray studies = Studies({AStudyUID});
-      ChangePeople(*this, studies, Editor(AUserName), [&] {
+      Change(studies, AUserName, [&] {
         for (const int study : studies) {
           AssignConsultingPhysicians(*this, ConsultingPhysicians, study);
         }
@@ -267,7 +267,7 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
     if (AStudyPlayerArray.empty()) return;
     ChangeBesideOthers([&] {
       const IntArray studies = Studies(AStudyUIDList);
-      ChangePeople(*this, studies, Editor(AUserName), [&] {
+      Change(studies, AUserName, [&] {
         UnassignStudyPlayer(*this, sptConsultingPhysician, studies);
         // Their types run on from study to study.
         int type = kFirstConsultingPhysician;
@@ -292,8 +292,8 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
         AStudyPlayer.PlayerType, AStudyVersionUIDList, [&](const SeenStudies& seen) {
           const IntArray studies = StudiesSharingPlayer(*this, AStudyPlayer.PlayerType, seen.free);
           CheckMayTakeOver(AStudyPlayer.PlayerType, studies);
-          Audit(ChangePeople(*this, studies, Editor(AUserName),
-                             [&] { AssignStudyPlayer(*this, AStudyPlayer, studies, user_id); }));
+          Change(studies, AUserName,
+                 [&] { AssignStudyPlayer(*this, AStudyPlayer, studies, user_id); });
         });
   }
 
@@ -304,7 +304,7 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
       if (!seen.Unchanged()) return;
       const IntArray studies = StudiesSharingPlayer(*this, APlayerType, seen.free);
       CheckMayReplace(APlayerType, studies);
-      NoteUnassigned(UnassignStudyPlayer(*this, APlayerType, studies), AUserName);
+      NoteChange(UnassignStudyPlayer(*this, APlayerType, studies), AUserName);
     });
   }
 
@@ -334,7 +334,7 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
                              .value_or(0);
         AddConsultingPhysician(*this, ConsultingPhysician, study, user_id,
                                std::max(last + 1, kFirstConsultingPhysician));
-        SetStudyTimeStampToNow(*this, {study}, Editor(AUserName));
+        NoteChange({study}, AUserName);
       }
     });
   }
@@ -347,7 +347,7 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
     CheckMayActFor(user_id);
     ChangeBesideOthers([&] {
       const IntArray studies = Studies(APlayerType, AStudyUIDList);
-      NoteUnassigned(UnassignStudyPlayer(*this, APlayerType, studies, user_id), AUserName);
+      NoteChange(UnassignStudyPlayer(*this, APlayerType, studies, user_id), AUserName);
     });
   }
 
@@ -385,9 +385,13 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
     if (SessionUserID() <= 0) return;
     for (const int study : studies) AuditStudy(*this, study, SessionUserName(), "STUDY UPDATED");
   }
-  void NoteUnassigned(const IntArray& studies, const std::string& user_name) {
+  void NoteChange(const IntArray& studies, const std::string& user_name) {
     SetStudyTimeStampToNow(*this, studies, Editor(user_name));
     Audit(studies);
+  }
+  void Change(const IntArray& studies, const std::string& user_name,
+              const std::function<void()>& assign) {
+    Audit(ChangePeople(*this, studies, Editor(user_name), assign));
   }
 
   // The named user counts only where the station itself calls.

@@ -402,14 +402,15 @@ bool ReplaceStudyPeople(DbClient& db, const StudyPeople& people, int study) {
   return ReplacePeople(db, people, {study});
 }
 
-void AssignPlayersToStudy(DbClient& db, const StudyPeople& people, const std::string& study_uid,
-                          const StudyEditor& editor) {
+IntArray AssignPlayersToStudy(DbClient& db, const StudyPeople& people, const std::string& study_uid,
+                              const StudyEditor& editor) {
   const int study =
       GetInternalStudyIDForStudyUID(db, PresentStudyUID(db, study_uid).value_or(study_uid));
   const IntArray group = WithGroupedStudies(db, {study});
   const IntArray present = LockStudies(db, group);
-  if (std::ranges::count(present, study) == 0) return;
-  if (ReplacePeople(db, people, group)) SetStudyTimeStampToNow(db, present, editor);
+  if (std::ranges::count(present, study) == 0 || !ReplacePeople(db, people, group)) return {};
+  SetStudyTimeStampToNow(db, present, editor);
+  return present;
 }
 
 void SetStudyTimeStampToNow(DbClient& db, const IntArray& studies, const StudyEditor& editor) {

@@ -124,9 +124,9 @@ struct StudyEditor {
 // Replaces those people of the study who are others now, and returns whether there are any.
 bool ReplaceStudyPeople(DbClient& db, const StudyPeople& people, int study);
 
-// The same, and marks the studies of its group as changed.
-void AssignPlayersToStudy(DbClient& db, const StudyPeople& people, const std::string& study_uid,
-                          const StudyEditor& editor);
+// The same. Marks the studies of its group as changed, and returns these.
+IntArray AssignPlayersToStudy(DbClient& db, const StudyPeople& people, const std::string& study_uid,
+                              const StudyEditor& editor);
 
 // Marks the studies as changed by this editor, which everybody who has them open is told.
 void SetStudyTimeStampToNow(DbClient& db, const IntArray& studies, const StudyEditor& editor);

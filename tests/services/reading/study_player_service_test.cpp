@@ -535,6 +535,9 @@ TEST_F(StudyPlayerServiceTest, ConsultingPhysiciansAreAddedAndReplaced) {
   players_.AssignStudiesToConsultingPhysician(
       Of<StudyPlayerArray>({Reader("Chase"), Reader("Foreman")}), {Uid(1), Uid(2)}, "", "");
   EXPECT_EQ(rows(1) + rows(2), "Chase Foreman Chase Foreman ");
+  players_.AssignPlayersToStudy(Reader("Berg"), {}, {}, {}, {}, {}, Uid(1), nullptr, "", "");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYACCESS WHERE USERNAME = 'admin'"), 9)
+      << "the audit tells who has let them see the exams";
 }
 
 TEST_F(StudyPlayerServiceTest, UsersTakeStudiesThemselvesButNeedARightToAssignOthers) {

@@ -374,6 +374,8 @@ TEST_F(StudyGroupTest, ExamsAreFoundByTheirNumberAndPatientAsOthersNameThem) {
   StringArray affected;
   groups_.SetAccessionNumberListStatusOrder("P7", "CITY", {"A1", "a2"}, 180, "", "", affected);
   EXPECT_THAT(affected, UnorderedElementsAre("1.1", "1.2"));
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYACCESS WHERE USERNAME = 'admin'"), 2)
+      << "the audit tells who has changed them";
   TStudyGroupRecords group;
   groups_.GroupStudies("P7", "CITY", {"A1", "a2"}, "");
   groups_.GetStudyGroupRecords("1.1", group);
