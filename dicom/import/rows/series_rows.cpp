@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "data/dicomtypes/dicom_codes.h"
-#include "data/dicomtypes/sop_classes.h"
 #include "dicom/image/image.h"
 #include "dicom/import/rows/columns.h"
 #include "dicom/import/rows/import_step.h"
@@ -74,8 +73,8 @@ class SeriesStep : public ImportStep {
     ExchangeTime(row_, "SERIESDATETIME", StudyUTCOffset(study_), attribute.SeriesDate,
                  attribute.SeriesTime, precedence);
     // Some devices leave it to the code of the region.
-    if (IsMammographySOPClass(object_.SeriesObjectAttribute.SOPClassUID()) &&
-        attribute.BodyPartExamined().empty() && row_.IsNull("BODYPARTEXAMINED")) {
+    if (!is_info && row_.AsString("MODALITY") == "MG" && attribute.BodyPartExamined().empty() &&
+        row_.IsNull("BODYPARTEXAMINED")) {
       changes_.Set(attribute.BodyPartExamined, "BREAST");
     }
     const std::string told_side = attribute.Laterality();

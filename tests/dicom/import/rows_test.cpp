@@ -657,7 +657,8 @@ TEST_F(ImportRowsTest, EnhancedImageTellsOfItsContrastAgentByFrames) {
 }
 
 TEST_F(ImportRowsTest, MammogramsAreOfTheBreastAlsoWhereTheirDeviceDoesNotNameIt) {
-  auto object = MakeObject(1, "1.2.840.10008.5.1.4.1.1.1.2");
+  auto object = MakeObject(1, "1.2.840.10008.5.1.4.1.1.1");  // plates have no class of their own
+  object->SeriesAttribute.Modality = "MG";
   object->SeriesAttribute.BodyPartExamined = "";
   Import(*object);
   EXPECT_EQ(Rows("SELECT BODYPART1 FROM WORKLISTDISPLAY"), "BREAST");
