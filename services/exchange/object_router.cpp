@@ -104,8 +104,9 @@ bool SendOn(const ServiceConnection& station, DbConnection& connection, const st
   }
   if (images.empty()) return false;
   try {
+    const std::string user = route.type == 0 ? "SYSTEM" : route.user;  // tells it from users' own
     CoStudyTransmitService(station).SendSelectedImages(route.type, route.destination, images, {},
-                                                       route.user, route.priority);
+                                                       user, route.priority);
   } catch (const EROException&) {
     const auto is_stored = [&](const TSendSelectedImagesInfo& image) {
       return IsStored(connection, image.SOPInstanceUID);
@@ -131,6 +132,8 @@ void Note(DbConnection& connection, const std::string& study, const Route& route
 bool RouteStudy(const ServiceConnection& station, DbConnection& connection,
                 const std::string& study, const std::vector<QueuedObject>& objects, int last) {
   try {
+    DbStatement(connection, "EXECUTE PROCEDURE WITHDRAW_ROUTED(:STUDY)")
+        .Execute({{"STUDY", study}});
     const std::vector<Route> routes = FindRoutes(connection, study, last);
     if (routes.empty()) return true;
     std::optional<std::vector<Route>> former;  // takes long to find while a large study waits

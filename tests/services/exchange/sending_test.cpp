@@ -1330,6 +1330,54 @@ TEST_F(SendingTest, ARuleForAPhysicianSendsTheWholeStudyOnceItIsThatOnes) {
   EXPECT_EQ(sent(), 1) << "its images";
 }
 
+TEST_F(SendingTest, WhatRulesSendIsWithdrawnIfTheExamIsCorrectedBeforeItHasGone) {
+  AddRule(1, {{"REFERRINGPHYSICIAN", "GREY%"}, {"INSTITUTIONNAME", "EAST"}});
+  Execute("UPDATE ROUTINGDESTINATIONMAP SET ROUTEPRIOR = 'Y'");
+  AddStudy(2, "P1", {});
+  Execute(
+      "UPDATE PATIENTSTUDY SET INSTITUTIONNAME = 'EAST', STUDYDATETIME = DATEADD(-INTERNALSTUDYID "
+      "DAY TO CURRENT_TIMESTAMP)");
+  Insert("GENERALSERIES", {{"SERIESINSTANCEUID", "2.1"}, {"STUDYINSTANCEUID", Uid(2)}});
+  Insert("SERIESOBJECTS",
+         {{"SOPINSTANCEUID", "2.1.1"}, {"SERIESINSTANCEUID", "2.1"}, {"FILEEXISTS", "Y"}});
+  CoStudyTransmitService transmit(admin_);
+  const auto waiting = [] {
+    RouteObjects(ServerConnection());
+    return Number("SELECT COUNT(*) FROM TRANSMITLIST");
+  };
+  const auto refer = [](const char* name) {
+    Execute("DELETE FROM STUDYPLAYERLIST");
+    Insert("STUDYPLAYERLIST", {{"INTERNALSTUDYID", 1}, {"PLAYERTYPE", 1}, {"LASTNAME", name}});
+  };
+  const auto set_facility = [](const char* name) {
+    Execute("UPDATE PATIENTSTUDY SET INSTITUTIONNAME = :NAME WHERE INTERNALSTUDYID = 1",
+            {{"NAME", name}});
+  };
+  const std::pair<std::function<void()>, std::function<void()>> corrections[] = {
+      {[&] { refer("KAREV"); }, [&] { refer("GREY"); }},
+      {[] { Execute("DELETE FROM STUDYPLAYERLIST"); }, [&] { refer("GREY"); }},
+      {[&] { set_facility("WEST"); }, [&] { set_facility("EAST"); }}};
+  refer("GREY");
+  for (const auto& [correct, take_back] : corrections) {
+    EXPECT_EQ(waiting(), 2);
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM FINDPRIORSQUEUE"), 1);
+    CoStudyTransmitService(ServerConnection())
+        .SendStudy(0, "Clinic", Uid(2), "SYSTEM", 5, false, false, 0);
+    Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 200");
+    EXPECT_EQ(waiting(), 3) << "with the prior";
+    Execute("DELETE FROM FINDPRIORSQUEUE");
+    correct();
+    EXPECT_EQ(waiting(), 0);
+    take_back();
+  }
+  EXPECT_EQ(waiting(), 2);
+  transmit.SendSeriesObject(0, "Clinic", "1.1.1", Uid(1), "", 5);
+  Insert("ROUTINGOBJECTQUEUE", {{"SOPINSTANCEUID", "1.1.2"}, {"STUDYINSTANCEUID", Uid(1)}});
+  EXPECT_EQ(waiting(), 2);
+  refer("KAREV");
+  EXPECT_EQ(waiting(), 2) << "a user sends it, too";
+}
+
 TEST_F(SendingTest, ASeriesThatIsMovedGoesWhereItsNewStudyHasGone) {
   AddStudy(2, "P1", {});
   Insert("GENERALSERIES",
