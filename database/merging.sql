@@ -1057,7 +1057,7 @@ BEGIN
      WHERE INTERNALSTUDYID = :OTHER AND CANCELLATIONREASON IS NOT NULL;
 END^
 
--- The first images of an exam bring along those whom their device has named for another one.
+-- The first images of an exam bring along those whom their device has named for another one, and which device that is.
 CREATE OR ALTER PROCEDURE MOVE_MAKERS (STUDY INTEGER, FORMERSTUDY INTEGER, SERIESINSTANCEUID VARCHAR(64))
 AS
 BEGIN
@@ -1073,6 +1073,10 @@ BEGIN
    WHERE F.INTERNALSTUDYID = :FORMERSTUDY AND F.PLAYERTYPE IN (2, 3) AND F.ISCORRECTED IS DISTINCT FROM 'Y'
      AND NOT EXISTS(SELECT 1 FROM STUDYPLAYERLIST P
                      WHERE P.INTERNALSTUDYID = :STUDY AND P.PLAYERTYPE = F.PLAYERTYPE);
+  UPDATE PATIENTSTUDY
+     SET ORIGINALRECEIVEDAETITLE = (SELECT F.ORIGINALRECEIVEDAETITLE FROM PATIENTSTUDY F
+                                     WHERE F.INTERNALSTUDYID = :FORMERSTUDY)
+   WHERE INTERNALSTUDYID = :STUDY AND ORIGINALRECEIVEDAETITLE IS NULL;
 END^
 
 -- An exam that was planned is made when images come, also if they had been sent for another one. Those that are

@@ -1378,6 +1378,49 @@ TEST_F(SendingTest, WhatRulesSendIsWithdrawnIfTheExamIsCorrectedBeforeItHasGone)
   EXPECT_EQ(waiting(), 2) << "a user sends it, too";
 }
 
+TEST_F(SendingTest, APriorIsSentAlsoIfItIsGivenToAnotherReaderMeanwhile) {
+  AddRule(1, {{"READINGPHYSICIAN", "GREY%"}});
+  Execute("UPDATE ROUTINGDESTINATIONMAP SET ROUTEPRIOR = 'Y'");
+  AddPatient("P2", {});
+  AddStudy(2, "P1", {{"STUDYDATETIME", "2026-05-04 10:00"}});
+  AddStudy(3, "P2", {{"STUDYDATETIME", "2026-05-04 10:00"}});
+  Execute("UPDATE PATIENTSTUDY SET STUDYDATETIME = '2026-05-04 10:20' WHERE INTERNALSTUDYID = 1");
+  Execute(
+      "INSERT INTO LINKEDPATIENT (LINKID, INTERNALPATIENTID) SELECT 1, INTERNALPATIENTID FROM "
+      "PATIENTMODULE");
+  for (const int read_elsewhere : {2, 3}) {
+    const auto assign = [](int study, const char* reader) {
+      Insert("STUDYPLAYERLIST",
+             {{"INTERNALSTUDYID", study}, {"PLAYERTYPE", 0}, {"LASTNAME", reader}});
+    };
+    Execute("DELETE FROM STUDYPLAYERLIST");
+    assign(read_elsewhere, "GREY");
+    CoStudyTransmitService(ServerConnection())
+        .SendStudy(0, "Clinic", Uid(1), "SYSTEM", 5, false, false, 0);
+    assign(1, "KAREV");
+    EXPECT_EQ(Deliver(), 2) << read_elsewhere;
+    Execute("DELETE FROM STATIONOBJECTS");
+  }
+}
+
+TEST_F(SendingTest, ImagesThatAreMovedToTheirOrderGoWhereThoseOfTheirDeviceGo) {
+  AddRule(1, {{"RECEIVEDAETITLE", "CT1"}});
+  AddStudy(2, "P1", {});
+  Execute("UPDATE PATIENTSTUDY SET ORIGINALRECEIVEDAETITLE = 'CT1' WHERE INTERNALSTUDYID = 1");
+  Execute("UPDATE SERIESOBJECTS SET SOPCLASSUID = '1.2.840.10008.5.1.4.1.1.2'");
+  for (const std::string& image : images_) {
+    Insert("ROUTINGOBJECTQUEUE", {{"SOPINSTANCEUID", image}, {"STUDYINSTANCEUID", Uid(1)}});
+  }
+  RouteObjects(ServerConnection());
+  CoPatientStudySeriesRecordService records(admin_);
+  TSeriesRecord series;
+  series.SeriesInstanceUID = "1.1";
+  series.InternalStudyID = 2;
+  series.Modality = "CT";
+  records.SaveAndReturnUpdatedSeriesRecord(series, 0, "");
+  EXPECT_EQ(Deliver(), 2);
+}
+
 TEST_F(SendingTest, ASeriesThatIsMovedGoesWhereItsNewStudyHasGone) {
   AddStudy(2, "P1", {});
   Insert("GENERALSERIES",
