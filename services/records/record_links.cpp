@@ -90,26 +90,26 @@ auto Change(DbClient& db, const IntArray& patients, Work&& work) {
   });
 }
 
-// Whoever is linked to one of the patients already is the others, too. Returns whether they all
-// have a link in common then.
-bool JoinLinks(DbClient& db, const IntArray& patients) {
+// Returns the one link that all have who are linked to any of the patients.
+int JoinLinks(DbClient& db, const IntArray& patients) {
+  const auto links =
+      Column<IntArray>(db, {"SELECT DISTINCT LINKID FROM LINKEDPATIENT WHERE %s ORDER BY LINKID",
+                            IsIn("INTERNALPATIENTID", patients)});
+  if (links.empty()) return Call(db, "GEN_PATIENTLINKID")["RESULT"].AsInteger();
+  const int link = links[0];
   Execute(db, {"INSERT INTO LINKEDPATIENT (LINKID, INTERNALPATIENTID)"
-               " SELECT DISTINCT L.LINKID, P.INTERNALPATIENTID"
-               " FROM LINKEDPATIENT L JOIN PATIENTMODULE P ON %s WHERE %s"
-               " AND NOT EXISTS(SELECT 1 FROM LINKEDPATIENT K WHERE K.LINKID = L.LINKID"
-               " AND K.INTERNALPATIENTID = P.INTERNALPATIENTID)",
-               IsIn("P.INTERNALPATIENTID", patients), IsIn("L.INTERNALPATIENTID", patients)});
-  return Value<int>(db, {"SELECT FIRST 1 1 FROM LINKEDPATIENT WHERE %s"
-                         " GROUP BY LINKID HAVING COUNT(*) = ?",
-                         IsIn("INTERNALPATIENTID", patients), static_cast<int>(patients.size())})
-      .has_value();
+               " SELECT DISTINCT CAST(? AS INTEGER), L.INTERNALPATIENTID FROM LINKEDPATIENT L"
+               " WHERE %s AND NOT EXISTS(SELECT 1 FROM LINKEDPATIENT K WHERE K.LINKID = ?"
+               " AND K.INTERNALPATIENTID = L.INTERNALPATIENTID)",
+               link, IsIn("L.LINKID", links), link});
+  Execute(db, {"DELETE FROM LINKEDPATIENT WHERE %s AND LINKID <> ?", IsIn("LINKID", links), link});
+  return link;
 }
 
 TLinkFailedInfoList Link(DbClient& db, const IntArray& patients) {
   TLinkFailedInfoList failures;
   failures.MakePresent();
-  if (JoinLinks(db, patients)) return failures;
-  const int link = Call(db, "GEN_PATIENTLINKID")["RESULT"].AsInteger();
+  const int link = JoinLinks(db, patients);
   for (const int patient : patients) {
     try {
       DbTransaction one(*db.Connection());

@@ -52,7 +52,7 @@ TEST_F(RecordLinksTest, PatientsAreLinkedAsTheCallerKnowsThem) {
   ASSERT_EQ(failures.size(), 1);
   EXPECT_EQ(failures[0].InternalPatientID, 9);
   EXPECT_EQ(failures[0].DBPostResultInfo->ErrorMessage, "The patient has been deleted or merged.");
-  EXPECT_EQ(Links(), 5) << "with the link that 3 has to 2";
+  EXPECT_EQ(Links(), 3) << "one for all";
   EXPECT_EQ(records_.CheckAndUnlinkPatients(Known({1, 2})).ErrorCode, 0);
   EXPECT_TRUE(records_.UnlinkPatients({3, 9}));
   EXPECT_EQ(Links(), 0);
@@ -71,6 +71,10 @@ TEST_F(RecordLinksTest, WhoeverIsLinkedToAPatientIsLinkedToAllWhoAre) {
   records_.UnlinkPatients({2});
   EXPECT_EQ(linked_to(1), 1);
   EXPECT_EQ(linked_to(2), 0);
+  for (const int id : {4, 5}) AddPatient("P" + std::to_string(id), {{"INTERNALPATIENTID", id}});
+  records_.LinkPatients({4, 5});
+  records_.LinkPatients({3, 4});
+  for (const int id : {1, 3, 4, 5}) EXPECT_EQ(linked_to(id), 3) << id;
 }
 
 TEST_F(RecordLinksTest, WhoeverGotALinkByAMergeLosesItUnderBothKeys) {
