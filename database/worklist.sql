@@ -398,11 +398,10 @@ BEGIN
     FROM STUDYSTATUSTRANSITIONS WHERE INTERNALSTUDYID = :INTERNALSTUDYID AND ISTAKENBACK IS NULL
     INTO ORDERED, VERIFIED, WASREAD, TRANSCRIBED, SIGNED, ADDENDUM;
   ADDENDUM = NULLIF(ADDENDUM, SIGNED);
-  -- A study whose amendment was refused counts as signed again. Its reports may lie in others of its group.
+  -- Of a single signed report there is none: its amendment was refused or deleted, or a user has moved the study's
+  -- status. The report may lie in another study of the group.
   IF (ADDENDUM IS NOT NULL AND
-      (SELECT MAX(COUNT_REPORTS(T.MEMBER, TRUE)) FROM READ_TOGETHER(:INTERNALSTUDYID) T) = 1 AND
-      EXISTS(SELECT 1 FROM READ_TOGETHER(:INTERNALSTUDYID) T
-               JOIN AMENDMENTREQUEST A ON A.INTERNALSTUDYID = T.MEMBER)) THEN
+      (SELECT MAX(COUNT_REPORTS(T.MEMBER, TRUE)) FROM READ_TOGETHER(:INTERNALSTUDYID) T) = 1) THEN
     ADDENDUM = NULL;
   SUSPEND;
 END^

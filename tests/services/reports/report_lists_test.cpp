@@ -574,6 +574,11 @@ TEST_F(ReportTest, ASignatureThatIsTakenBackIsNoDateOfTheExam) {
     Execute("UPDATE STUDYSTATUSTRANSITIONS SET GMTTIMESTAMP = DATEADD(-1 DAY TO GMTTIMESTAMP)");
   }
   EXPECT_EQ(Number("SELECT COUNT(DATETIMEADDENDUM) FROM WORKLISTDISPLAY"), 0);
+  Execute("UPDATE SROBJECTS SET VERIFIED = 'Y'");
+  for (const char* status : {"180", "200"}) {
+    Execute(std::string("UPDATE PATIENTSTUDY SET STATUSORDER = ") + status);
+  }
+  EXPECT_EQ(Number("SELECT COUNT(DATETIMEADDENDUM) FROM WORKLISTDISPLAY"), 0) << "one report";
 }
 
 // Readers also amend a report at once, without a request.
