@@ -84,9 +84,10 @@ Binary ReportForDisc(DbClient& db, const ServiceConnection& services, int user_i
   // Lists date the report by when it was written, not by when the disc was.
   for (const DcmTagKey time :
        {DcmTagKey{0x0008, 0x0022}, DcmTagKey{0x0008, 0x0023}, DcmTagKey{0x0008, 0x002A},
-        DcmTagKey{0x0008, 0x0032}, DcmTagKey{0x0008, 0x0033}}) {
+        DcmTagKey{0x0008, 0x0032}, DcmTagKey{0x0008, 0x0033}, DcmTagKey{0x0008, 0x0201}}) {
     pdf->DicomInfo().SetTagStr(time, source->DicomInfo().GetTagStr(time));
   }
+  pdf->SetNewCreationDateTime();
   pdf->SetTitle(source->GetTitle());
   pdf->SetDocumentType(source->GetDocumentType());
   pdf->SetReportData(document);

@@ -348,6 +348,7 @@ TEST_F(PageTest, StandOnADiscForEveryFileThatHasAny) {
     report->SRAttribute.FileKind = kind;
     report->SetReportData(ToBytes("<letter>Dear Bob</letter>"));
     report->SeriesObjectAttribute.ContentDate = "20200102";
+    report->SeriesObjectAttribute.UTCOffset = "+0200";
     Store(*report);
     TEnhancedSeriesObjectDescriptor object;
     object.SOPInstanceUID = uid;
@@ -358,6 +359,7 @@ TEST_F(PageTest, StandOnADiscForEveryFileThatHasAny) {
     if (for_disc.empty()) continue;
     const auto pdf = std::dynamic_pointer_cast<TZRDicomPDF>(ReadDicomObject(for_disc));
     EXPECT_EQ(pdf->SeriesObjectAttribute.ContentDate(), "20200102");
+    EXPECT_EQ(pdf->SeriesObjectAttribute.UTCOffset(), "+0200") << "by its reader's clock";
     const auto file = pdf->GetReportData();
     EXPECT_THAT(PagesOf({file.begin(), file.end()}), HasSubstr(shown));
 
