@@ -1403,6 +1403,26 @@ TEST_F(SendingTest, APriorIsSentAlsoIfItIsGivenToAnotherReaderMeanwhile) {
   }
 }
 
+TEST_F(SendingTest, AReaderGetsLatePriorsAlsoOfAnExamThatAnOfficeIsNoLongerToGet) {
+  Insert("SERVICELIST", {{"SERVICEID", 8}, {"SERVICENAME", "Reader"}, {"AETITLE", "READER"}});
+  AddRule(1, {{"REFERRINGPHYSICIAN", "GREY%"}});
+  AddRule(2, {});
+  Execute("UPDATE ROUTINGDESTINATIONMAP SET ROUTEPRIOR = 'Y'");
+  Execute("UPDATE ROUTINGDESTINATIONMAP SET DESTINATIONNAME = 'Reader' WHERE RULEID = '2'");
+  Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 120");
+  Insert("ROUTINGOBJECTQUEUE", {{"SOPINSTANCEUID", "1.1.1"}, {"STUDYINSTANCEUID", Uid(1)}});
+  for (const char* const referrer : {"GREY", "KAREV"}) {
+    Execute("DELETE FROM STUDYPLAYERLIST");
+    Insert("STUDYPLAYERLIST", {{"INTERNALSTUDYID", 1}, {"PLAYERTYPE", 1}, {"LASTNAME", referrer}});
+    RouteObjects(ServerConnection());
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY S"
+                     " JOIN FIND_STUDIES_SENT_TO_READ(S.INTERNALPATIENTID) R ON R.RULEID = '2'"),
+              1)
+        << referrer;
+  }
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM TRANSMITSTUDYLIST"), 1);
+}
+
 TEST_F(SendingTest, ImagesThatAreMovedToTheirOrderGoWhereThoseOfTheirDeviceGo) {
   AddRule(1, {{"RECEIVEDAETITLE", "CT1"}});
   AddStudy(2, "P1", {});
