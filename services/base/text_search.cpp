@@ -42,24 +42,25 @@ Sql Letters(const Sql& column) {
 }
 
 // For the index, which has the marks: names that begin with the first word, and those with a mark
-// in front of their fifth letter.
+// within it.
 Sql MayBegin(const Sql& sorted, std::string_view text) {
-  constexpr std::size_t kShortest = 5, kLongest = 32;
+  constexpr std::size_t kShortest = 5, kLongest = 12;
   std::size_t end = text.find_first_of("%_");
   const std::string known = Letters(std::string(text.substr(0, end)));
   if (known.empty()) return {};
   for (const auto& [mark, letters] : kMarks) {
     if (letters.Text().empty()) end = std::min(end, text.find(mark.Text()));
   }
-  const std::size_t word = CharacterCount(Letters(std::string(text.substr(0, end))));
+  const std::size_t word =
+      std::clamp(CharacterCount(Letters(std::string(text.substr(0, end)))), kShortest, kLongest);
   // "ß" is sorted as "ss", but doesn't begin with it.
   const auto between = [&](std::size_t count, const char* last) {
     const std::string begin = TrimAndTruncate(known, count);
     return Sql("%s >= ? AND %s < ?", sorted, begin, sorted, begin + last);
   };
   TSQLSubCriteria any;
-  any.AddOptionalCriteria(between(std::clamp(word, kShortest, kLongest), "\uFFFF"));
-  for (std::size_t count = 0; count < kShortest; ++count) {
+  any.AddOptionalCriteria(between(word, "\uFFFF"));
+  for (std::size_t count = 0; count < word; ++count) {
     any.AddOptionalCriteria(between(count, "0"));
   }
   return any.SQLSubCriteria();

@@ -180,6 +180,7 @@ TEST_F(PatientSearchTest, FindsANameAsDevicesWriteIt) {
        {std::vector{"St. John", "ST JOHN", "STJOHN", "St.John"},
         {"McDonald", "MC DONALD", "mc donald"},
         {"MacLean", "MAC LEAN"},
+        {"Vander Ploeg", "VANDERPLOEG"},
         {"de la Cruz-Lopez", "DE LA CRUZ LOPEZ", "DELACRUZ LOPEZ", "Dela Cruz Lopez"},
         {"O'Hara-Strauß", "OHARA STRAUSS", "O HARA-STRAUSS", "O’Hara Strauß"},
         {"'t Hooft", "T HOOFT", "THOOFT"},
