@@ -163,6 +163,23 @@ std::vector<std::pair<QSpacerItem*, QSize>> GapsOf(const QLayout& layout) {
   return gaps;
 }
 
+// While this lives, the last column has its own width, and not the one by which it fills the table.
+// Qt would never make it narrower than a width that it is given.
+class LastColumnUnstretched {
+ public:
+  explicit LastColumnUnstretched(QHeaderView& header)
+      : header_(header), was_stretched_(header.stretchLastSection()) {
+    header_.setStretchLastSection(false);
+  }
+  ~LastColumnUnstretched() { header_.setStretchLastSection(was_stretched_); }
+  LastColumnUnstretched(const LastColumnUnstretched&) = delete;
+  LastColumnUnstretched& operator=(const LastColumnUnstretched&) = delete;
+
+ private:
+  QHeaderView& header_;
+  const bool was_stretched_;
+};
+
 // Of a new column or row, then of those that are there; 0 of hidden ones.
 std::vector<int> SectionSizes(const QHeaderView& header) {
   std::vector<int> sizes{header.defaultSectionSize()};
@@ -225,6 +242,7 @@ void TFormResizer::RecordHeaders(const QWidget& table) {
     const auto metric = header->orientation() == Qt::Horizontal
                             ? QStyle::PM_HeaderDefaultSectionSizeHorizontal
                             : QStyle::PM_HeaderDefaultSectionSizeVertical;
+    const LastColumnUnstretched unstretched(*header);
     headers_.push_back(
         {header, Designed(header->defaultSectionSize(), metric, header), SectionSizes(*header)});
   }
@@ -319,6 +337,7 @@ void TFormResizer::Resize(const Layout& layout) const {
 void TFormResizer::Resize(Header& recorded, double change) const {
   if (!recorded.header) return;
   QHeaderView& header = *recorded.header;
+  const LastColumnUnstretched unstretched(header);
   const std::vector<int> present = SectionSizes(header), designed = std::move(recorded.sizes);
   recorded.sizes.clear();
   const auto zoomed = [&](std::size_t i) {

@@ -2,9 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <QCoreApplication>
 #include <QGridLayout>
 #include <QHeaderView>
 #include <QTableWidget>
+#include <QTreeWidget>
 #include <QVBoxLayout>
 #include <QWidget>
 #include <array>
@@ -122,4 +124,23 @@ TEST(Resizer, ZoomsTheColumnsAndRowsOfTables) {
   EXPECT_EQ(table.columnWidth(0), width);
   EXPECT_EQ(table.columnWidth(1), 100);
   EXPECT_EQ(table.columnWidth(3), 85);
+}
+
+TEST(Resizer, LetsTheLastColumnFillTheTableAndNoMore) {
+  QWidget form;
+  form.resize(300, 300);
+  QVBoxLayout layout(&form);
+  QTreeWidget exams;
+  exams.setHeaderLabels({"Exam", "Date"});
+  layout.addWidget(&exams);
+
+  TFormResizer resizer(form);
+  resizer.InitializeForm();
+  for (const double factor : {1.5, 2.0, 1.25, 1.0}) {
+    resizer.ResizeAll(factor);
+    form.show();
+    QCoreApplication::processEvents();
+    EXPECT_EQ(exams.columnWidth(0), 100 * factor);
+    EXPECT_EQ(exams.header()->length(), exams.viewport()->width()) << factor;
+  }
 }
