@@ -1439,6 +1439,11 @@ TEST_F(SendingTest, ImagesThatAreMovedToTheirOrderGoWhereThoseOfTheirDeviceGo) {
   series.Modality = "CT";
   records.SaveAndReturnUpdatedSeriesRecord(series, 0, "");
   EXPECT_EQ(Deliver(), 2);
+
+  series.InternalStudyID = 1;
+  records.SaveAndReturnUpdatedSeriesRecord(series, 0, "");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM FIND_RULES('" + Uid(2) + "')"), 0)
+      << "it was the wrong order, whose own images may come from another device";
 }
 
 TEST_F(SendingTest, ASeriesThatIsMovedGoesWhereItsNewStudyHasGone) {
