@@ -1,6 +1,7 @@
 // What the import of objects leaves in the database, and in the objects.
 
 #include <algorithm>
+#include <future>
 #include <span>
 #include <thread>
 
@@ -905,6 +906,27 @@ TEST_F(ImportRowsTest, EightThreadsRecordOneStudy) {
             "80 80 80");
   EXPECT_EQ(Rows("SELECT COUNT(*) FROM PATIENTMODULE"), "1");
   EXPECT_EQ(Rows("SELECT COUNT(*) FROM GENERALSERIES"), "1");
+}
+
+TEST_F(ImportRowsTest, AnAllergyThatTwoImagesTellOfAtOnceIsAddedOnce) {
+  const auto import = [&](DbConnection& connection, int number) {
+    const auto object = MakeObject(number);
+    object->PatientAttribute.ContrastAllergies = "LATEX";
+    ImportRules rules;
+    module_.ProcessObject(connection, *object, {}, rules);
+  };
+  Import(*MakeObject(1));
+  DbTransaction transaction(connection_);
+  import(connection_, 2);
+  auto other = std::async(std::launch::async, [&] {
+    DbConnection connection({.login = database_.Login(), .lock_wait = std::chrono::seconds(10)});
+    connection.Open();
+    import(connection, 3);
+  });
+  other.wait_for(std::chrono::milliseconds(500));  // until it needs what the first one has locked
+  transaction.Commit();
+  other.get();
+  EXPECT_EQ(Rows("SELECT ALLERGYNAME FROM PATIENTALLERGIES"), "LATEX");
 }
 
 }  // namespace
