@@ -106,6 +106,24 @@ class ReportListTest : public ReportTest {
         {{"TYPE", type}, {"SIGNED", is_signed}, {"UID", uid}});
   }
 
+  // The first study has no other report then.
+  void ReplaceByPreliminary(const std::string& uid) {
+    Execute(
+        "DELETE FROM SERIESOBJECTS WHERE SOPINSTANCEUID IN (SELECT SOPINSTANCEUID FROM SROBJECTS)");
+    Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 120");
+    const auto report = WriteReport(uid, "No findings");
+    report->SetDocumentType("DIAGNOSTIC PRELIMINARY");
+    Store(*report);
+  }
+  static int Status() {
+    return Number("SELECT STATUSORDER FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = '1.2.3.1'");
+  }
+  int StatusOnceSigned(const std::string& uid) {
+    CoSignReportService(admin_).ScheduleSignReportTask(kStudy, uid, "", 0, true, true, false);
+    SignWaitingReports(ServerConnection());
+    return Status();
+  }
+
   Titles Current(const std::string& user) {
     return TitlesOf(CoSRInfoService(LogIn(user)).GetCurrentStudySRInfo("", "", kStudy));
   }
@@ -684,23 +702,12 @@ TEST_F(ReportListTest, AnExamWhoseReportIsFiledUnderAnotherHasToBeReadAgain) {
 
 // Its draft stays where it was signed.
 TEST_F(ReportListTest, AnExamWhosePreliminaryReportIsFiledUnderAnotherHasToBeReadAgain) {
-  Execute(
-      "DELETE FROM SERIESOBJECTS WHERE SOPINSTANCEUID IN (SELECT SOPINSTANCEUID FROM SROBJECTS)");
-  Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 120");
-  const auto report = WriteReport("1.2.3.1.8.1", "No findings");
-  report->SetDocumentType("DIAGNOSTIC PRELIMINARY");
-  Store(*report);
-  CoSignReportService(admin_).ScheduleSignReportTask(kStudy, "1.2.3.1.8.1", "", 0, true, true,
-                                                     false);
-  SignWaitingReports(ServerConnection());
-  const auto status = [] {
-    return Number("SELECT STATUSORDER FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = '1.2.3.1'");
-  };
-  EXPECT_EQ(status(), 180);
+  ReplaceByPreliminary("1.2.3.1.8.1");
+  EXPECT_EQ(StatusOnceSigned("1.2.3.1.8.1"), 180);
   CoSRInfoService service(admin_);
   std::string uid = service.GetCurrentStudySRInfo("", "", kStudy).ReportInfoList[0].SOPInstanceUID;
   service.UpdateReportTypeAndTitle("1.2.3.2", std::string(uid), 90000, "FINAL", uid);
-  EXPECT_EQ(status(), 120);
+  EXPECT_EQ(Status(), 120);
 }
 
 TEST_F(ReportListTest, AnExamThatWasReadUnderAnotherOrderMovesToItsOwnWhole) {
@@ -763,23 +770,13 @@ TEST_F(ReportListTest, ADraftThatIsFiledAnewIsSignedOnceAndCountsWhereItLies) {
 }
 
 TEST_F(ReportListTest, APreliminaryReportThatIsFiledAsTheFinalOneIsStillToBeSigned) {
-  Execute(
-      "DELETE FROM SERIESOBJECTS WHERE SOPINSTANCEUID IN (SELECT SOPINSTANCEUID FROM SROBJECTS)");
-  Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 120");
-  const auto report = WriteReport("1.2.3.1.8.1", "No findings");
-  report->SetDocumentType("DIAGNOSTIC PRELIMINARY");
-  Store(*report);
-  const auto status_once_signed = [this](const std::string& uid) {
-    CoSignReportService(admin_).ScheduleSignReportTask(kStudy, uid, "", 0, true, true, false);
-    SignWaitingReports(ServerConnection());
-    return Number("SELECT STATUSORDER FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = '1.2.3.1'");
-  };
-  EXPECT_EQ(status_once_signed("1.2.3.1.8.1"), 180);
+  ReplaceByPreliminary("1.2.3.1.8.1");
+  EXPECT_EQ(StatusOnceSigned("1.2.3.1.8.1"), 180);
   CoSRInfoService service(admin_);
   std::string draft, letter;
   service.UpdateReportTypeAndTitle(kStudy, "1.2.3.1.8.1", 1, "DRAFT", draft);
   EXPECT_TRUE(service.CheckIfStudyHasReportToSign(kStudy));
-  EXPECT_EQ(status_once_signed(draft), 200);
+  EXPECT_EQ(StatusOnceSigned(draft), 200);
 
   const TReportStudyInfo reports = service.GetCurrentStudySRInfo("", "", kStudy);
   const auto final_report = std::ranges::find_if(reports.ReportInfoList, [](const auto& each) {
@@ -787,7 +784,7 @@ TEST_F(ReportListTest, APreliminaryReportThatIsFiledAsTheFinalOneIsStillToBeSign
   });
   ASSERT_NE(final_report, reports.ReportInfoList.end());
   service.UpdateReportTypeAndTitle(kStudy, final_report->SOPInstanceUID, 3, "LETTER", letter);
-  EXPECT_EQ(status_once_signed(draft), 120) << "what was signed is a letter now";
+  EXPECT_EQ(StatusOnceSigned(draft), 120) << "what was signed is a letter now";
 }
 
 // A colleague has asked for the amendment of a report that then turns out to be another exam's.
