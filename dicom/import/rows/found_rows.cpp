@@ -211,9 +211,9 @@ void RowSearch::SettleAccessionNumber() {
 
 // One that was merged into the study has kept its own UID. An order may have another one than the
 // device names.
-// "+ 0" keeps the database from reading the index of former keys, which few studies have.
 void RowSearch::NameExam(const std::optional<DbRow>& own_study) {
   if (!own_study || own_study->AsString("STUDYINSTANCEUID") == found_.exam_uid) return;
+  // "+ 0" keeps the database from reading the index of former keys, which few studies have.
   DbStatement known(connection_,
                     "SELECT FIRST 1 O.STUDYINSTANCEUID FROM STUDYUIDHISTORY U"
                     " LEFT JOIN STUDYUIDHISTORY O ON O.INTERNALSTUDYID = U.INTERNALSTUDYID"
