@@ -246,11 +246,13 @@ class TFacilityInfoService : public TZRSecureRemoteADODataModule, public IFacili
     TSQLSubCriteria any;
     for (const SqlName part : {SqlName("LASTNAME"), SqlName("FIRSTNAME"), SqlName("MIDDLENAME"),
                                SqlName("NAMEPREFIX"), SqlName("NAMESUFFIX")}) {
-      any.AddOptionalCriteria({"%s COLLATE UNICODE_CI_AI STARTING WITH ?", part, begin});
+      any.AddOptionalCriteria(SearchName({"%s", part}, begin, Accents::Ignored));
     }
-    any.AddOptionalCriteria({"(LASTNAME || ', ' || %s) COLLATE UNICODE_CI_AI STARTING WITH ?",
-                             NamesBehindComma("USERLIST", "FIRSTNAME"), begin});
-    return Users({"(%s)", any.SQLSubCriteria()});
+    any.AddOptionalCriteria(
+        SearchName({"(LASTNAME || ', ' || %s)", NamesBehindComma("USERLIST", "FIRSTNAME")}, begin,
+                   Accents::Ignored));
+    const Sql named = any.SQLSubCriteria();
+    return Users(named.empty() ? Sql("1 = 1") : Sql("(%s)", named));
   }
 
   TUserInfoList GetAllUsersByNPI(const std::string& ASearchCriteria) override {

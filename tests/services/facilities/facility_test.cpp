@@ -599,9 +599,10 @@ TEST_F(FacilityTest, LeavesNobodyWithoutAFacilityAndNoFileElsewhere) {
   EXPECT_EQ(refused.ErrorCode, 27);
   EXPECT_THAT(refused.IntegerReturnArray, ElementsAre(ann));
   EXPECT_THAT(facilities_.GetAllUsersByFacilityIDs("Ann", {east.InternalFacilityID}), SizeIs(1));
-  Execute("UPDATE USERLIST SET LASTNAME = 'Muñoz', FIRSTNAME = 'Ann' WHERE USERNAME = 'ANN'");
-  EXPECT_THAT(facilities_.GetAllUsersByDisplayName("munoz"), SizeIs(1));
-  EXPECT_THAT(facilities_.GetAllUsersByDisplayName("Munoz, A"), SizeIs(1));
+  Execute("UPDATE USERLIST SET LASTNAME = 'Muñoz-Díaz', FIRSTNAME = 'Ann' WHERE USERNAME = 'ANN'");
+  for (const char* typed : {"munoz", "MUNOZ DIAZ", "Munoz-Diaz, A"}) {
+    EXPECT_THAT(facilities_.GetAllUsersByDisplayName(typed), SizeIs(1)) << typed;
+  }
   east.UserFacilityList.Add().InternalUserID = 4711;
   EXPECT_EQ(facilities_.UpdateFacility(east, false, false).IntegerReturnCode, 4711);
 

@@ -812,7 +812,7 @@ TEST_F(ConversationTest, TheAddressBookOffersWhoCanBeReached) {
       {{"ID", bob.id}});
   TMessageGetAddressQueryInfo query;
   query.IsUserType = query.IsMailBoxType = true;
-  for (const char* typed : {"bob, rób", "robert b", "robert lee b", "rob"}) {
+  for (const char* typed : {"bob, rób", "bob rob", "robert b", "robert-lee b", "rob"}) {
     query.SearchQuery = typed;
     EXPECT_THAT(ann.Messages().GetAddressList(query), SizeIs(1)) << typed;
   }

@@ -104,7 +104,7 @@ TEST_F(PickListsTest, PhysiciansAreFoundByNameRoleFacilityAndIssuer) {
   EXPECT_EQ(forms_.FindTranscriptionists("Smith", {}, {}).size(), 1);
   EXPECT_EQ(forms_.FindConsultingPhysicians("O'Brien", {}, {}).size(), 1);
   EXPECT_EQ(CoTemplateManagerService(LogIn(TestDatabase::kAdministrator))
-                .GetRefPhysicianListForMetaSearch("o'brien, p")
+                .GetRefPhysicianListForMetaSearch("obrien, p")
                 .size(),
             1);
   EXPECT_EQ(
