@@ -11,6 +11,7 @@
 #include "host/service_locator.h"
 #include "platform/rpc/exceptions.h"
 #include "services/base/rows.h"
+#include "services/base/text_search.h"
 #include "services/base/visibility.h"
 #include "services/documents/clinical_html.h"
 #include "services/messages/attachment_files.h"
@@ -148,13 +149,18 @@ TPatientSummaryInfoList FindNamesakes(DbClient& db, int user_id,
   select.text += kPatientColumns;
   select.text += " FROM PATIENTMODULE P";
   TSQLSelect namesakes(std::move(select));
+  const auto is_called = [](SqlName column, const std::string& name) {
+    return SearchName({"%s", column}, name, Accents::Ignored, Match::Whole);
+  };
   if (first.empty()) {
-    namesakes.AddCriteria(
-        {"(%s OR %s)", IsCalled("FAMILYNAME", last), IsCalled("GIVENNAME", last)});
+    TSQLSubCriteria either;
+    either.AddOptionalCriteria(is_called("FAMILYNAME", last));
+    either.AddOptionalCriteria(is_called("GIVENNAME", last));
+    namesakes.AddCriteria(either.SQLSubCriteria());
   } else {
-    namesakes.AddCriteria(IsCalled("FAMILYNAME", last));
-    namesakes.AddCriteria(IsCalled("GIVENNAME", first));
-    if (!middle.empty()) namesakes.AddCriteria(IsCalled("MIDDLENAME", middle));
+    namesakes.AddCriteria(is_called("FAMILYNAME", last));
+    namesakes.AddCriteria(is_called("GIVENNAME", first));
+    namesakes.AddCriteria(is_called("MIDDLENAME", middle));
   }
   if (!issuer.empty()) namesakes.AddCriteria({"ISSUEROFPATIENTID = ?", ZRUpperCase(issuer)});
   const std::string sex = Trim(person.Sex);

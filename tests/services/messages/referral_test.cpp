@@ -128,7 +128,7 @@ TEST_F(ReferralTest, BecomesAMessageAndThenDocumentsOfAStudy) {
   for (const char* issuer : {"CITY", "LAKE"}) {
     Insert("PATIENTMODULE", {{"PATIENTID", issuer == std::string("CITY") ? "P1" : "P2"},
                              {"ISSUEROFPATIENTID", issuer},
-                             {"FAMILYNAME", "Doé"},
+                             {"FAMILYNAME", "D'Oé"},
                              {"GIVENNAME", "JANE"}});
   }
   const std::string& file = message.AttachmentList[0].AttachmentGUID;
