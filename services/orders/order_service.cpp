@@ -333,25 +333,30 @@ class TRISPatientOrderInfoService : public TZRSecureRemoteADODataModule,
   // nevertheless. If somebody has planned it for a day before, the appointment replaces that.
   void Renew(int study, TDateTime start, const std::string& user) {
     const auto& settings = Configuration().System();
-    const auto given_up = Value<int>(
+    const int given_up = settings.ExamDisContinuedStatusValue.GetValue();
+    const bool is_planned =
+        Value<int>(*this, {"SELECT 1 FROM PATIENTSTUDY WHERE INTERNALSTUDYID = ?"
+                           " AND (STATUSORDER < ? OR STATUSORDER = ?)"
+                           " AND STUDYDATETIME IS NOT NULL AND NOT HAS_IMAGES(INTERNALSTUDYID)",
+                           study, settings.ExamInProgressStatusValue.GetValue(), given_up})
+            .has_value();
+    if (is_planned) {
+      Execute(*this, {"UPDATE PATIENTSTUDY SET STUDYDATETIME = ?, UTCOFFSET = ?,"
+                      " LASTUPDATEUSER = ?, CHANGEDBYSESSION = ? WHERE INTERNALSTUDYID = ?",
+                      start, StudyUTCOffsetAt(*this, study, start), user, SessionGUID(), study});
+    }
+    const auto status = Value<int>(
         *this, {"SELECT STATUSORDER FROM PATIENTSTUDY WHERE INTERNALSTUDYID = ?"
                 " AND (STATUSORDER = ? OR (STATUSORDER = ? AND NOT HAS_IMAGES(INTERNALSTUDYID)))",
-                study, settings.CancelledStatusValue.GetValue(),
-                settings.ExamDisContinuedStatusValue.GetValue()});
-    if (given_up) {
-      Execute(*this, {"UPDATE PATIENTSTUDY SET STATUSORDER = ?, LASTUPDATEUSER = ?,"
-                      " CHANGEDBYSESSION = ? WHERE INTERNALSTUDYID IN %s AND STATUSORDER = ?",
-                      settings.OrderedStatusValue.GetValue(), user, SessionGUID(),
-                      InList(WithGroupedStudies(*this, {study})), *given_up});
+                study, settings.CancelledStatusValue.GetValue(), given_up});
+    if (!status) return;
+    // The study goes first: former appointments of the others give way to its new one.
+    for (const int member : WithGroupedStudies(*this, {study})) {
+      Execute(*this,
+              {"UPDATE PATIENTSTUDY SET STATUSORDER = ?, LASTUPDATEUSER = ?,"
+               " CHANGEDBYSESSION = ? WHERE INTERNALSTUDYID = ? AND STATUSORDER = ?",
+               settings.OrderedStatusValue.GetValue(), user, SessionGUID(), member, *status});
     }
-    const auto is_planned = Value<int>(
-        *this, {"SELECT 1 FROM PATIENTSTUDY WHERE INTERNALSTUDYID = ? AND STATUSORDER < ?"
-                " AND STUDYDATETIME IS NOT NULL AND NOT HAS_IMAGES(INTERNALSTUDYID)",
-                study, settings.ExamInProgressStatusValue.GetValue()});
-    if (!is_planned) return;
-    Execute(*this, {"UPDATE PATIENTSTUDY SET STUDYDATETIME = ?, UTCOFFSET = ?, LASTUPDATEUSER = ?,"
-                    " CHANGEDBYSESSION = ? WHERE INTERNALSTUDYID = ?",
-                    start, StudyUTCOffsetAt(*this, study, start), user, SessionGUID(), study});
   }
 
   // Returns the study's key. Other changes of the patient's exams wait until the room is booked.
