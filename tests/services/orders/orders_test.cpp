@@ -390,6 +390,22 @@ TEST_F(OrdersTest, AnExamThatIsBookedAnewIsListedOnThatDay) {
       << "so are cancelled ones, since they were planned for a day of their own";
 }
 
+// A technologist has chosen the wrong patient at the device, and somebody corrects that in a list.
+TEST_F(OrdersTest, AnExamThatWasBegunByMistakeIsListedOnItsDay) {
+  constexpr int kScheduled = 30, kStarted = 100, kGivenUp = 110;
+  AddPatient("P1", {{"INTERNALPATIENTID", 7}});
+  ASSERT_EQ(Book(orders_, Order(7, {11}).StudySummaryInfoList[0], 11, noon_, 1), 0);
+  for (const int status : {kStarted, kGivenUp}) {
+    Execute("UPDATE PATIENTSTUDY SET STUDYDATETIME = LOCALTIMESTAMP, STATUSORDER = " +
+            std::to_string(status));
+    Execute("UPDATE PATIENTSTUDY SET STATUSORDER = " + std::to_string(kScheduled));
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM WORKLISTDISPLAY S NATURAL JOIN APPOINTMENTS A"
+                     " WHERE S.STUDYDATETIME = A.STARTTIME"),
+              1)
+        << status;
+  }
+}
+
 TEST_F(OrdersTest, ALetterTellsThePatientWhenToCome) {
   AddPatient("P1", {{"INTERNALPATIENTID", 7}});
   const auto exam = Order(7, {11}).StudySummaryInfoList[0];
