@@ -80,7 +80,10 @@ class SeriesStep : public ImportStep {
     const std::string told_side = attribute.Laterality();
     ExchangeAll(row_, attribute, kSeriesColumns, precedence);
     if (HasOwnSide()) changes_.Set(attribute.Laterality, told_side);
-    if (!is_info) DescribeImages();
+    if (!is_info) {
+      ProcessSender();
+      DescribeImages();
+    }
     Post(row_);
     changes_.Set(attribute.SeriesInstanceUID, row_.AsString("SERIESINSTANCEUID"));
     SetNumber(row_.AsInteger("SERIESNUMBER"));
@@ -95,6 +98,7 @@ class SeriesStep : public ImportStep {
   }
   Precedence WhoWins() const;
   bool HasOwnSide() const;
+  void ProcessSender();
   void DescribeImages();
   int FreeNumber(int number) const;
   void SetNumber(int number);
@@ -140,6 +144,20 @@ Precedence SeriesStep::WhoWins() const {
 bool SeriesStep::HasOwnSide() const {
   const auto* image = dynamic_cast<const TZRDicomImage*>(&object_);
   return image && !image->ImageAttribute.ImageLaterality().empty();
+}
+
+// The station that the series came from. Its files keep that for a database that is made of them.
+void SeriesStep::ProcessSender() {
+  Text& sender = object_.StudyAttribute.SourceAETitle;
+  const bool is_first = row_.IsNull("CONTRAST");  // another station may have told of the series
+  const std::string known = arrival_.options.save_file ? arrival_.station.AETitle : sender();
+  if (is_first && !known.empty()) {
+    row_.AssignFieldValue("RECEIVEDAETITLE", TrimAndTruncate(ZRUpperCase(known), 16));
+  }
+  const char* const column = "ORIGINALRECEIVEDAETITLE";
+  const std::string title =
+      row_.IsNull("RECEIVEDAETITLE") ? study_.AsString(column) : row_.AsString("RECEIVEDAETITLE");
+  if (!title.empty()) changes_.Set(sender, title);
 }
 
 void SeriesStep::DescribeImages() {

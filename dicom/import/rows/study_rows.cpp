@@ -216,12 +216,8 @@ Precedence StudyStep::WhoWins() const {
 
 // The station that the study came from first.
 void StudyStep::ProcessSender() {
-  Text& sender = object_.StudyAttribute.SourceAETitle;
-  if (!row_.IsNull("ORIGINALRECEIVEDAETITLE")) {
-    changes_.Set(sender, row_.AsString("ORIGINALRECEIVEDAETITLE"));
-  } else if (!arrival_.station.AETitle.empty()) {
+  if (row_.IsNull("ORIGINALRECEIVEDAETITLE") && !arrival_.station.AETitle.empty()) {
     row_.AssignFieldValue("ORIGINALRECEIVEDAETITLE", ZRUpperCase(arrival_.station.AETitle));
-    changes_.Set(sender, arrival_.station.AETitle);
   }
 }
 

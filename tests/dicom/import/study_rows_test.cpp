@@ -137,6 +137,25 @@ TEST_F(ImportStudyRowsTest, OldStudyIsAPriorOneUnlessItsStationDecides) {
   EXPECT_EQ(Status(), "210 -");
 }
 
+TEST_F(ImportStudyRowsTest, EachSeriesAndItsFilesTellTheDeviceThatHasMadeIt) {
+  std::vector<std::shared_ptr<TZRDicomObject>> files;
+  for (const char* const device : {"CT1", "MR1"}) {
+    auto& file = files.emplace_back(MakeObject(static_cast<int>(files.size()) + 1));
+    file->SeriesAttribute.SeriesInstanceUID = "1.2.3." + std::to_string(files.size());
+    rules_.station.AETitle = device;
+    Import(*file);
+    EXPECT_EQ(file->StudyAttribute.SourceAETitle(), device);
+  }
+  constexpr const char* kDevices =
+      "SELECT LIST(RECEIVEDAETITLE, ' ')"
+      " FROM (SELECT RECEIVEDAETITLE FROM GENERALSERIES ORDER BY SERIESINSTANCEUID)";
+  EXPECT_EQ(Rows(kDevices), "CT1 MR1");
+  DbStatement(connection_, "DELETE FROM GENERALSERIES").Execute();
+  rules_.station = {};
+  for (const auto& file : files) Import(*file, {.save_file = false});
+  EXPECT_EQ(Rows(kDevices), "CT1 MR1") << "as the database is made of the files";
+}
+
 TEST_F(ImportStudyRowsTest, AnExamIsReceivedWithItsFirstImages) {
   constexpr const char* kReceived =
       "SELECT DATEDIFF(DAY FROM RECEIVEDTIME TO UTC_NOW()) FROM WORKLISTDISPLAY";

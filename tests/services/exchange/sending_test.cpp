@@ -1446,6 +1446,65 @@ TEST_F(SendingTest, ImagesThatAreMovedToTheirOrderGoWhereThoseOfTheirDeviceGo) {
       << "it was the wrong order, whose own images may come from another device";
 }
 
+TEST_F(SendingTest, AnExamGoesByTheRulesOfItsOwnDeviceWhateverElseWasInIt) {
+  AddRule(1, {{"RECEIVEDAETITLE", "CT1"}});
+  AddRule(2, {{"RECEIVEDAETITLE", "MR1"}});
+  Execute("UPDATE SERIESOBJECTS SET SOPCLASSUID = '1.2.840.10008.5.1.4.1.1.2'");
+  Execute("UPDATE PATIENTSTUDY SET ORIGINALRECEIVEDAETITLE = 'CT1'");
+  AddStudy(2, "P1", {{"ORIGINALRECEIVEDAETITLE", "CLINIC"}});  // which has ordered it
+  const auto rule = [](int study) {
+    return Number("SELECT SUM(CAST(RULEID AS INTEGER)) FROM FIND_RULES('" + Uid(study) + "')");
+  };
+  const auto move = [&](int study) {
+    CoPatientStudySeriesRecordService records(admin_);
+    TSeriesRecord series;
+    series.SeriesInstanceUID = "1.1";
+    series.InternalStudyID = study;
+    series.Modality = "CT";
+    records.SaveAndReturnUpdatedSeriesRecord(series, 0, "");
+  };
+  move(2);
+  EXPECT_EQ(rule(2), 1);
+  Insert("GENERALSERIES", {{"SERIESINSTANCEUID", "2.1"},
+                           {"STUDYINSTANCEUID", Uid(2)},
+                           {"MODALITY", "MR"},
+                           {"RECEIVEDAETITLE", "MR1"}});
+  Insert("SERIESOBJECTS", {{"SOPINSTANCEUID", "2.1.1"},
+                           {"SERIESINSTANCEUID", "2.1"},
+                           {"SOPCLASSUID", "1.2.840.10008.5.1.4.1.1.4"},
+                           {"FILEEXISTS", "Y"}});
+  for (int time = 0; time < 2; ++time) {
+    Deliver();
+    for (const char* const table : {"STATIONOBJECTS", "TRANSMITSTUDYLIST"}) {
+      Execute(std::string("DELETE FROM ") + table);
+    }
+    move(1);
+    EXPECT_EQ(rule(1), 1);
+    EXPECT_EQ(rule(2), 2);
+    EXPECT_EQ(Deliver(), 3) << "each by its own rule";
+    move(2);
+  }
+}
+
+TEST_F(SendingTest, AnExamIsntSentByARuleForImagesThatHaveLeftIt) {
+  AddRule(1, {{"MODALITY", "CT"}});
+  AddStudy(2, "P1", {{"SCHEDULEDMODALITY", "CT"}});
+  Execute("UPDATE GENERALSERIES SET MODALITY = 'MR'");
+  Insert("GENERALSERIES",
+         {{"SERIESINSTANCEUID", "2.1"}, {"STUDYINSTANCEUID", Uid(1)}, {"MODALITY", "CT"}});
+  Insert("SERIESOBJECTS",
+         {{"SOPINSTANCEUID", "2.1.1"}, {"SERIESINSTANCEUID", "2.1"}, {"FILEEXISTS", "Y"}});
+  for (const char* const image : {"1.1.1", "2.1.1"}) {
+    Insert("ROUTINGOBJECTQUEUE", {{"SOPINSTANCEUID", image}, {"STUDYINSTANCEUID", Uid(1)}});
+  }
+  RouteObjects(ServerConnection());
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM TRANSMITLIST"), 3);
+  Execute("UPDATE GENERALSERIES SET STUDYINSTANCEUID = '" + Uid(2) +
+          "' WHERE SERIESINSTANCEUID = '2.1'");
+  RouteObjects(ServerConnection());
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM TRANSMITLIST"), 1);
+}
+
 TEST_F(SendingTest, ASeriesThatIsMovedGoesWhereItsNewStudyHasGone) {
   AddStudy(2, "P1", {});
   Insert("GENERALSERIES",
