@@ -20,12 +20,14 @@ constexpr ReplaceFlags kAll{.replace_all = true};
 constexpr std::pair<std::string_view, std::string_view> kUmlauts[] = {
     {"ä", "ae"}, {"ö", "oe"}, {"ü", "ue"}};
 
-// What devices and people who are in a hurry write in another way, or leave out: "ST JOHN" for
-// "St. John", "Delacruz" for "de la Cruz", "Weiss" for "Weiß". Names are compared without it.
+// What devices and people who are in a hurry, or whose keyboard lacks it, write in another way or
+// leave out: "ST JOHN" for "St. John", "Delacruz" for "de la Cruz", "Weiss" for "Weiß", "Pawlowski"
+// for "Pawłowski". Names are compared without it.
 constexpr struct {
   SqlName mark, letters;
-} kMarks[] = {{" ", ""}, {"-", ""}, {".", ""}, {"'", ""},
-              {"’", ""}, {"´", ""}, {"`", ""}, {"ß", "ss"}};
+} kMarks[] = {{" ", ""},  {"-", ""},   {".", ""},   {"'", ""},  {"’", ""},  {"´", ""},
+              {"`", ""},  {"ß", "ss"}, {"ł", "l"},  {"Ł", "L"}, {"ø", "o"}, {"Ø", "O"},
+              {"đ", "d"}, {"Đ", "D"},  {"æ", "ae"}, {"Æ", "AE"}};
 
 std::string Letters(std::string text) {
   for (const auto& [mark, letters] : kMarks) {
@@ -53,15 +55,17 @@ Sql MayBegin(const Sql& sorted, std::string_view text) {
   }
   const std::size_t word =
       std::clamp(CharacterCount(Letters(std::string(text.substr(0, end)))), kShortest, kLongest);
-  // "ß" is sorted as "ss", but doesn't begin with it.
-  const auto between = [&](std::size_t count, const char* last) {
-    const std::string begin = TrimAndTruncate(known, count);
-    return Sql("%s >= ? AND %s < ?", sorted, begin, sorted, begin + last);
-  };
   TSQLSubCriteria any;
-  any.AddOptionalCriteria(between(word, "\uFFFF"));
+  // "ß" is sorted as "ss", but doesn't begin with it.
+  const auto add = [&](const std::string& begin, const char* last) {
+    any.AddOptionalCriteria({"%s >= ? AND %s < ?", sorted, begin, sorted, begin + last});
+  };
+  add(TrimAndTruncate(known, word), "\uFFFF");
   for (std::size_t count = 0; count < word; ++count) {
-    any.AddOptionalCriteria(between(count, "0"));
+    const std::string begin = TrimAndTruncate(known, count);
+    add(begin, "0");
+    // "Yıldız" is sorted behind all that begin with "Yi".
+    if (known.substr(begin.size()).starts_with('I')) add(begin + "ı", "\uFFFF");
   }
   return any.SQLSubCriteria();
 }
@@ -87,17 +91,13 @@ Sql SearchSpelling(const Sql& column, const std::string& text, Accents accents, 
   const Sql letters = Letters(column);
   const std::string wanted = Letters(text);
   const Sql sorted_letters("%s COLLATE UNICODE_CI_AI", letters);
-  TSQLSubCriteria criteria, begins;
-  begins.AddOptionalCriteria(MayBegin(sorted, text));
+  TSQLSubCriteria criteria;
   // This collation ignores case, but some letters have capitals that it takes for others: ı and I.
   const std::string capitals = ZRUpperCase(text);
-  if (ZRLowerCase(capitals) == ZRLowerCase(text)) {
-    criteria.AddCriteria(SearchText(sorted_letters, wanted, match));
-  } else {
-    begins.AddOptionalCriteria(MayBegin(sorted, capitals));
-    criteria.AddCriteria(SearchCapitals(sorted_letters, wanted, match));
-  }
-  criteria.AddCriteria(begins.SQLSubCriteria());
+  const bool loses_letters = ZRLowerCase(capitals) != ZRLowerCase(text);
+  criteria.AddCriteria(loses_letters ? SearchCapitals(sorted_letters, wanted, match)
+                                     : SearchText(sorted_letters, wanted, match));
+  criteria.AddCriteria(MayBegin(sorted, capitals));
   if (accents == Accents::Count) {
     criteria.AddCriteria(SearchCapitals({"%s COLLATE UNICODE_CI", letters}, wanted, match));
   }

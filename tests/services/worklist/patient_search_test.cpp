@@ -184,6 +184,9 @@ TEST_F(PatientSearchTest, FindsANameAsDevicesWriteIt) {
         {"de la Cruz-Lopez", "DE LA CRUZ LOPEZ", "DELACRUZ LOPEZ", "Dela Cruz Lopez"},
         {"O'Hara-Strauß", "OHARA STRAUSS", "O HARA-STRAUSS", "O’Hara Strauß"},
         {"'t Hooft", "T HOOFT", "THOOFT"},
+        {"Wałowski", "WAŁOWSKI", "Walowski"},
+        {"Sørensen", "SØRENSEN", "SORENSEN"},
+        {"Yıldırım", "YILDIRIM", "Yildirim"},
         {"."}}) {
     std::vector<std::string> ids;
     for (const char* const stored : ways) {
