@@ -1378,6 +1378,31 @@ TEST_F(SendingTest, WhatRulesSendIsWithdrawnIfTheExamIsCorrectedBeforeItHasGone)
   EXPECT_EQ(waiting(), 2) << "a user sends it, too";
 }
 
+TEST_F(SendingTest, NobodyGetsThePriorsOfAPatientWhoWasNamedByMistake) {
+  AddRule(1, {{"INSTITUTIONNAME", "EAST"}});
+  Execute("UPDATE ROUTINGDESTINATIONMAP SET ROUTEPRIOR = 'Y'");
+  AddPatient("P2", {});
+  AddStudy(2, "P1", {{"STUDYDATETIME", "2026-05-04 10:00"}});
+  Insert("GENERALSERIES", {{"SERIESINSTANCEUID", "2.1"}, {"STUDYINSTANCEUID", Uid(2)}});
+  Insert("SERIESOBJECTS",
+         {{"SOPINSTANCEUID", "2.1.1"}, {"SERIESINSTANCEUID", "2.1"}, {"FILEEXISTS", "Y"}});
+  Execute(
+      "UPDATE PATIENTSTUDY SET STATUSORDER = 120, STUDYDATETIME = '2026-07-04',"
+      " INSTITUTIONNAME = 'EAST' WHERE INTERNALSTUDYID = 1");
+  RouteObjects(ServerConnection());
+  CoStudyTransmitService(ServerConnection())
+      .SendStudy(0, "Clinic", Uid(2), "SYSTEM", 5, false, false, 0);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM TRANSMITLIST"), 3);
+
+  CoPatientStudySeriesRecordService records(admin_);
+  TDetailedStudyRecord study = *records.GetDetailedStudyRecordWithInternalStudyID(1);
+  study.InternalPatientID =
+      Number("SELECT INTERNALPATIENTID FROM PATIENTMODULE WHERE PATIENTID = 'P2'");
+  records.SaveAndReturnUpdatedStudyRecord(study, 0, "");
+  RouteObjects(ServerConnection());
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM TRANSMITLIST"), 2);
+}
+
 TEST_F(SendingTest, APriorIsSentAlsoIfItIsGivenToAnotherReaderMeanwhile) {
   AddRule(1, {{"READINGPHYSICIAN", "GREY%"}});
   Execute("UPDATE ROUTINGDESTINATIONMAP SET ROUTEPRIOR = 'Y'");
