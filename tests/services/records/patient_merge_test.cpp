@@ -1238,7 +1238,7 @@ TEST_F(PatientMergeTest, AnExamThatIsStillToBeReadWasNotReadAsTheOtherOne) {
 }
 
 TEST_F(PatientMergeTest, APatientIsExpectedWhenARoomIsBookedWhateverDayTheOtherOrderWasPlannedFor) {
-  constexpr int kScheduled = 30, kArrived = 80;
+  constexpr int kScheduled = 30, kArrived = 80, kNever = 99;
   AddPatient("P1");
   int study = 0;
   const struct {
@@ -1247,6 +1247,7 @@ TEST_F(PatientMergeTest, APatientIsExpectedWhenARoomIsBookedWhateverDayTheOtherO
   } cases[] = {{"both to come", kScheduled, 1, 7, 7, 1},
                {"at another hour", kScheduled, 7, 7, 7, 1},
                {"already here", kArrived, 0, 7, 0, 0},
+               {"already here without a plan", kArrived, kNever, 7, 0, 0},
                {"missed", kScheduled, 1, -7, 1, 0}};
   for (const auto& [what, status, planned, booked, expected, bookings] : cases) {
     const TDateTime today = DayNumber(Now());
@@ -1254,7 +1255,9 @@ TEST_F(PatientMergeTest, APatientIsExpectedWhenARoomIsBookedWhateverDayTheOtherO
     Insert("APPOINTMENTS",
            {{"INTERNALSTUDYID", study}, {"RESOURCEID", 1}, {"STARTTIME", today + booked + 0.5}});
     Execute("UPDATE STUDYSTATUSTRANSITIONS SET GMTTIMESTAMP = DATEADD(-9 DAY TO GMTTIMESTAMP)");
-    AddStudy(++study, "P1", {{"STATUSORDER", status}, {"STUDYDATETIME", today + planned}});
+    AddStudy(++study, "P1",
+             {{"STATUSORDER", status},
+              {"STUDYDATETIME", planned == kNever ? DbValue() : DbValue(today + planned)}});
     Execute("EXECUTE PROCEDURE MERGESTUDIES('" + Uid(study - 1) + "', '" + Uid(study) +
             "', 'ADMIN')");
     const std::string is_merged = " WHERE INTERNALSTUDYID = " + std::to_string(study);
