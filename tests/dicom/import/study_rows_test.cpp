@@ -286,6 +286,10 @@ TEST_F(ImportStudyRowsTest, AnExamWaitsForItsOwnImagesOnceWrongOnesAreDeletedOne
     EXPECT_EQ(Status(), "30 -");
     EXPECT_EQ(is_visit_planned(), "1");
   }
+  Import(*MakeFreshObject(1, ""));
+  DbStatement(connection_, "UPDATE PATIENTSTUDY SET STATUSORDER = 30").Execute();
+  Rows("SELECT RESULT FROM DELETESERIESOBJECT('1.2.3.1.1', 'admin')");
+  EXPECT_EQ(is_visit_planned(), "1") << "somebody had set it back before";
   DbStatement(connection_, "UPDATE APPOINTMENTS SET STARTTIME = '2020-02-09 07:00'").Execute();
   Import(*MakeFreshObject(3, ""));
   EXPECT_EQ(is_visit_planned(), "0") << "it was booked anew";
