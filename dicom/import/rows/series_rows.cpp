@@ -150,7 +150,8 @@ bool SeriesStep::HasOwnSide() const {
 void SeriesStep::ProcessSender() {
   Text& sender = object_.StudyAttribute.SourceAETitle;
   const bool is_first = row_.IsNull("CONTRAST");  // another station may have told of the series
-  const std::string known = arrival_.options.save_file ? arrival_.station.AETitle : sender();
+  const bool is_told_by_file = arrival_.station.AETitle.empty() && !arrival_.options.save_file;
+  const std::string known = is_told_by_file ? sender() : arrival_.station.AETitle;
   if (is_first && !known.empty()) {
     row_.AssignFieldValue("RECEIVEDAETITLE", TrimAndTruncate(ZRUpperCase(known), 16));
   }

@@ -143,7 +143,7 @@ TEST_F(ImportStudyRowsTest, EachSeriesAndItsFilesTellTheDeviceThatHasMadeIt) {
     auto& file = files.emplace_back(MakeObject(static_cast<int>(files.size()) + 1));
     file->SeriesAttribute.SeriesInstanceUID = "1.2.3." + std::to_string(files.size());
     rules_.station.AETitle = device;
-    Import(*file);
+    Import(*file, {.save_file = files.size() == 1});  // or its sender writes it
     EXPECT_EQ(file->StudyAttribute.SourceAETitle(), device);
   }
   constexpr const char* kDevices =
