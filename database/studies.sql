@@ -976,7 +976,9 @@ BEGIN
         FROM (SELECT *
                 FROM (SELECT TRUE AS ISPRESENT, USERID, STATUS, LASTNAME, FIRSTNAME, MIDDLENAME, NAMESUFFIX
                         FROM USERLIST
-                       WHERE LASTNAME COLLATE UNICODE_CI_AI STARTING WITH LEFT(:LASTNAME, 1)  -- by its index
+                       -- By its index, where "Łoś" stands among those with L, though it doesn't start with that.
+                       WHERE LASTNAME COLLATE UNICODE_CI_AI BETWEEN LEFT(:LASTNAME, 1) AND
+                                                                    LEFT(:LASTNAME, 1) || _UTF8 x'EFBFBF'
                        UNION ALL
                       SELECT FALSE, F.USERID, U.STATUS, F.LASTNAME, F.FIRSTNAME,
                              COALESCE(NULLIF(F.MIDDLENAME, ''),
@@ -984,7 +986,8 @@ BEGIN
                              F.NAMESUFFIX
                         FROM FORMERPERSONNAMES F
                         JOIN USERLIST U ON U.USERID = F.USERID
-                       WHERE F.LASTNAME COLLATE UNICODE_CI_AI STARTING WITH LEFT(:LASTNAME, 1)
+                       WHERE F.LASTNAME COLLATE UNICODE_CI_AI BETWEEN LEFT(:LASTNAME, 1) AND
+                                                                      LEFT(:LASTNAME, 1) || _UTF8 x'EFBFBF'
                          -- The first administrator begins with the account's name alone, which others use at
                          -- their devices, too.
                          AND (F.FIRSTNAME > '' OR

@@ -436,6 +436,7 @@ TEST_F(ImportStudyRowsTest, AnExamBelongsToThePhysicianWhoseNameItsDeviceWritesO
                {"Müller-Lang", "Jörg", "MUELLER LANG^JOERG", "1"},
                {"Müller-Lang", "Jörg", "MULLER LANG^JOERG", "1"},
                {"St. Clair", "Jörg", "ST CLAIR^JOERG", "1"},
+               {"Łoś", "Jörg", "LOS^JOERG", "1"},
                {"O'Brien", "Jörg", "OBRIEN^JAN", "-"},
                {"O'Brien", "Jörg", "BRIEN^JOERG", "-"},
                {"Smith", "John A.", "SMITH^JOHN", "1"},

@@ -807,19 +807,19 @@ TEST_F(ConversationTest, FoldersLieWhereUsersFindThem) {
 
 TEST_F(ConversationTest, TheAddressBookOffersWhoCanBeReached) {
   Execute(
-      "UPDATE USERLIST SET FIRSTNAME = 'Róbert', MIDDLENAME = 'Lee', CELLPHONE = '5551234567',"
+      "UPDATE USERLIST SET FIRSTNAME = 'Róbert', MIDDLENAME = 'Łeo', CELLPHONE = '5551234567',"
       " COUNTRY = 'us' WHERE USERID = :ID",
       {{"ID", bob.id}});
   TMessageGetAddressQueryInfo query;
   query.IsUserType = query.IsMailBoxType = true;
-  for (const char* typed : {"bob, rób", "bob rob", "robert b", "robert-lee b", "rob"}) {
+  for (const char* typed : {"bob, rób", "bob rob", "robert b", "robert-leo b", "rob"}) {
     query.SearchQuery = typed;
     EXPECT_THAT(ann.Messages().GetAddressList(query), SizeIs(1)) << typed;
   }
   const TMessageAddressInfoList found = ann.Messages().GetAddressList(query);
   ASSERT_THAT(found, SizeIs(1));
   EXPECT_EQ(found[0].Address, "BOB");
-  EXPECT_EQ(found[0].AddressName, "BOB, Róbert Lee");
+  EXPECT_EQ(found[0].AddressName, "BOB, Róbert Łeo");
   EXPECT_EQ(found[0].CellPhoneDisplay, "(555)123-4567");
   EXPECT_EQ(ann.Messages().GetIMAddressInfoByUserID(bob.id).CellPhoneDisplay, "(555)123-4567");
   // Users who write no messages take no place of those who do.
