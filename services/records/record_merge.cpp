@@ -106,11 +106,15 @@ IntArray MergePatient(DbClient& db, const TMergeOperationInfo& merge) {
       joined.push_back(MergeStudies(db, old_uid, new_uid, merge.UserName, /*is_same_person=*/true));
     }
     const bool follows_payer = HasTypeOfPayer(db, new_patient);
+    const auto insurance = Value<int>(db, {"SELECT FIRST 1 INTERNALCOVERAGEID"
+                                           " FROM PATIENTCOVERAGEMAP WHERE INTERNALPATIENTID = ?",
+                                           old_patient});
     Call(db, "MERGEPATIENTS",
          {{"MERGEFROMINTERNALPATIENTID", old_patient},
           {"MERGETOINTERNALPATIENTID", new_patient},
           {"USERNAME", merge.UserName}});
     if (follows_payer) TakeTypeOfPayer(db, new_patient, {merge.UserName, ""});
+    if (insurance) PostAccount(db, new_patient, AccountChange::New);
   });
   return joined;
 }

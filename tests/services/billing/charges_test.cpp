@@ -357,6 +357,7 @@ TEST_F(ChargesTest, ThePatientsTypeFollowsWhoeverPaysFirstUntilAUserChoosesAnoth
   for (const int other : {8, 10}) {
     AddPatient("P" + std::to_string(other), {{"INTERNALPATIENTID", other}, {"FINANCIALTYPEID", 2}});
     const int insured = other == 8 ? 7 : 8;
+    Execute("DELETE FROM MIRTH_HL7_QUEUE");
     if (other == 8) {
       CoPatientStudySeriesRecordService(admin_).MergePatientRecords("", insured, other);
     } else {
@@ -367,6 +368,7 @@ TEST_F(ChargesTest, ThePatientsTypeFollowsWhoeverPaysFirstUntilAUserChoosesAnoth
           "");
     }
     EXPECT_EQ(Number("SELECT FINANCIALTYPEID FROM PATIENTMODULE"), 6) << other;
+    EXPECT_EQ(Number("SELECT INTERNALPATIENTID FROM MIRTH_HL7_QUEUE"), other);
   }
 
   CoInsuranceCompanyService companies(admin_);
