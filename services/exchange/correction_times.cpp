@@ -14,13 +14,13 @@ namespace {
 
 constexpr DcmTagKey kReferencedDateTime{0x0040, 0xA13A};
 constexpr DcmTagKey kRegisteredRows{0x0040, 0xA30A};  // the sum of their numbers below
-constexpr int kPatient = 1, kStudy = 2, kVisit = 32;
+constexpr int kPatient = 1, kStudy = 2, kSeries = 4, kVisit = 32;
 
 // As the rows of CORRECTIONTIMES count them, and in the order in which they are told.
 constexpr std::pair<int, TDateTime CorrectionTimes::*> kRows[] = {
     {kPatient, &CorrectionTimes::patient},
     {kStudy, &CorrectionTimes::study},
-    {4, &CorrectionTimes::series},
+    {kSeries, &CorrectionTimes::series},
     {8, &CorrectionTimes::study_of_series},
     {16, &CorrectionTimes::patient_of_study}};
 
@@ -43,7 +43,7 @@ CorrectionTimes ReadCorrectionTimes(DbClient& db, const std::string& series) {
     }
   }
   // Also where that was before there were other stations.
-  if (OpenQuery row(db, {"SELECT P.HL7UPDATED, V.ISCORRECTED FROM GENERALSERIES G"
+  if (OpenQuery row(db, {"SELECT P.HL7UPDATED, V.ISCORRECTED, G.ISCORRECTED FROM GENERALSERIES G"
                          " JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = G.INTERNALSTUDYID"
                          " JOIN PATIENTMODULE P ON P.INTERNALPATIENTID = S.INTERNALPATIENTID"
                          " LEFT JOIN PATIENTVISIT V ON V.INTERNALVISITID = S.INTERNALVISITID"
@@ -52,6 +52,7 @@ CorrectionTimes ReadCorrectionTimes(DbClient& db, const std::string& series) {
       row.Fetch()) {
     times.is_patient_registered |= row[0].AsBoolean();
     times.is_visit_corrected = row[1].AsBoolean();
+    times.is_series_corrected = row[2].AsBoolean();
   }
   return times;
 }
@@ -80,6 +81,7 @@ void WriteCorrectionTimes(const CorrectionTimes& times, TZRDicomObject& info) {
   info.DicomInfo().SetTagStr(kReferencedDateTime, JoinValues(texts));
   info.DicomInfo().SetTagInt(kRegisteredRows, (times.is_patient_registered ? kPatient : 0) +
                                                   (times.is_study_registered ? kStudy : 0) +
+                                                  (times.is_series_corrected ? kSeries : 0) +
                                                   (times.is_visit_corrected ? kVisit : 0));
 }
 
@@ -95,6 +97,7 @@ CorrectionTimes ToldCorrectionTimes(const TZRDicomObject& info) {
     const int registered = info.DicomInfo().GetTagIS(kRegisteredRows);
     times.is_patient_registered = (registered & kPatient) != 0;
     times.is_study_registered = (registered & kStudy) != 0;
+    times.is_series_corrected = (registered & kSeries) != 0;
     times.is_visit_corrected = (registered & kVisit) != 0;
     return times;
   }

@@ -14,8 +14,10 @@ namespace station {
 struct CorrectionTimes {
   TDateTime patient = 0, study = 0, series = 0;         // what is known of them
   TDateTime study_of_series = 0, patient_of_study = 0;  // what belongs to whom
-  // Whether users have registered them, or corrected the visit, so that devices don't change them.
+  // Whether users have registered them, or corrected the visit or the series, so that devices don't
+  // change them.
   bool is_patient_registered = false, is_study_registered = false, is_visit_corrected = false;
+  bool is_series_corrected = false;
   bool is_registration_told = false;  // earlier versions don't tell
 };
 

@@ -457,8 +457,13 @@ class Correction {
                     " ON G.INTERNALSTUDYID = S.INTERNALSTUDYID WHERE G.SERIESINSTANCEUID = ?)",
                     series_});
     }
-    if (is_meant && told_.study > 0 && !rows.study_row) CompleteStudy();
-    if (is_meant && told_.patient > 0 && !rows.patient_row) TakeAllergies();
+    if (rows.series_row && told_.is_series_corrected) {
+      Execute(db_,
+              {"UPDATE GENERALSERIES SET ISCORRECTED = 'Y' WHERE SERIESINSTANCEUID = ?", series_});
+    }
+    Complete({.patient = is_meant && told_.patient > 0 && !rows.patient_row,
+              .study = is_meant && told_.study > 0 && !rows.study_row,
+              .series = told_.series > 0 && !rows.series_row});
     if (is_meant) {
       RememberFormer(former_study->AsInteger("INTERNALPATIENTID"));
       JoinOrders(db_, series_, info_);
@@ -589,17 +594,6 @@ class Correction {
     WritePatient(here);
   }
 
-  // They add up, whoever was the last one to correct the patient.
-  void TakeAllergies() {
-    const auto study = StudyOf(db_, series_);
-    const auto patient = FindPatient(*db_.Connection(), study->AsInteger("INTERNALPATIENTID"));
-    const std::string told = info_.PatientAttribute.ContrastAllergies();
-    if (told.empty() || !patient || !IsCalled(*patient, patient_)) return;
-    const auto here = ReadPatient();
-    here->PatientAttribute.ContrastAllergies = told;
-    WritePatient(*here);
-  }
-
   // Users have corrected something here since that station learned the new name. It learns that.
   void TakeName() {
     const auto here = ReadPatient();
@@ -722,10 +716,16 @@ class Correction {
   }
 
   // Somebody has corrected something else here later, which that station may know by now.
-  void CompleteStudy() {
+  void Complete(ParentRows rows) {
+    const int patient = StudyOf(db_, series_)->AsInteger("INTERNALPATIENTID");
+    rows.patient &= SharesID(db_, patient, former_) ||
+                    IsCalled(*FindPatient(*db_.Connection(), patient), patient_);
     RemoveEmptiedValues(db_, series_, info_);
-    WriteRows(info_,
-              {.patient_row = false, .series_row = false, .is_copy = true, .max_retries = 0});
+    WriteRows(info_, {.patient_row = rows.patient,
+                      .study_row = rows.study,
+                      .series_row = rows.series,
+                      .is_copy = true,
+                      .max_retries = 0});
   }
 
   // Images may still come under an ID or a name that the patient had there only until a later

@@ -138,6 +138,7 @@ void RemoveEmptiedValues(DbClient& db, const std::string& series, TZRDicomObject
 void TakeEmptiedValues(DbClient& db, const std::string& series, const TZRDicomObject& info,
                        const CorrectionTimes& known, const ParentRows& taken) {
   if (!info.DicomInfo().TagExists(kTextValue)) return;
+  const CorrectionTimes told = ToldCorrectionTimes(info);
   OpenQuery stored(db, {"SELECT S.INTERNALPATIENTID, S.INTERNALSTUDYID, S.INTERNALVISITID"
                         " FROM GENERALSERIES G JOIN PATIENTSTUDY S"
                         " ON S.INTERNALSTUDYID = G.INTERNALSTUDYID WHERE G.SERIESINSTANCEUID = ?",
@@ -155,8 +156,9 @@ void TakeEmptiedValues(DbClient& db, const std::string& series, const TZRDicomOb
       const EmptiedRow& row = kRows[i];
       const auto column = std::ranges::find(row.columns, text.substr(0, end),
                                             [](const auto& each) { return each.name.Text(); });
+      const TDateTime last = std::max(LocalTimeFromUTC(*time), told.*row.corrected);
       if (column == row.columns.end() || !(taken.*row.taken) ||
-          !IsLater(LocalTimeFromUTC(*time), known.*row.corrected)) {
+          !IsLater(last, known.*row.corrected)) {
         continue;
       }
       Empty(db, row, column->name, keys[i], info);

@@ -19,8 +19,8 @@ void WriteEmptiedValues(DbClient& db, const std::string& series, TZRDicomObject&
 // database's values go into the object.
 void RemoveEmptiedValues(DbClient& db, const std::string& series, TZRDicomObject& object);
 
-// Empties what another station's users have emptied there after all corrections that this one
-// knows, in the rows whose values are taken from there.
+// Empties what another station's users have emptied there, in the rows whose values are taken from
+// there, unless this one knows of a later correction than that and all others there.
 void TakeEmptiedValues(DbClient& db, const std::string& series, const TZRDicomObject& info,
                        const CorrectionTimes& known, const ParentRows& taken);
 

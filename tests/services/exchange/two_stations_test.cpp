@@ -996,6 +996,45 @@ TEST_F(TwoStationsTest, CopiesFollowWhateverUsersCorrectAndWherever) {
             "P5 LATEX; P6 IODINE; P6 PENICILLIN; P7 LATEX");
 }
 
+// Each desk and reader enters something else while the line is down.
+TEST_F(TwoStationsTest, WhatIsEnteredAtEitherIsKnownAtBothAndOutlastsLaterImages) {
+  first_.Start();
+  second_.Start();
+  Store(first_, {});
+  Settle();
+  first_.Stop(SIGTERM);
+  second_.Stop(SIGTERM);
+  const std::pair<ServedStation*, const char*> changes[] = {
+      {&first_, "PATIENTMODULE SET ADDRESS = 'Main Street 1'"},
+      {&first_, "GENERALSERIES SET BODYPARTEXAMINED = 'KNEE'"},
+      {&first_, "PATIENTSTUDY SET STUDYDESCRIPTION = NULL, ISCORRECTED = 'Y'"},
+      {&second_, "PATIENTMODULE SET HOMEPHONE = '0123'"},
+      {&second_, "GENERALSERIES SET SERIESDESCRIPTION = 'Left', ISCORRECTED = 'Y'"},
+      {&second_, "PATIENTSTUDY SET COMMENTS = 'Fall'"},
+      {&first_, "PATIENTSTUDY SET CLINICALNOTES = 'Pain'"}};
+  for (const auto& [station, change] : changes) station->Change(std::string("UPDATE ") + change);
+  const auto expect_all = [&] {
+    for (ServedStation* station : {&first_, &second_}) {
+      EXPECT_EQ(station->Read("SELECT ADDRESS, HOMEPHONE, BODYPARTEXAMINED, SERIESDESCRIPTION,"
+                              " COMMENTS, CLINICALNOTES, STUDYDESCRIPTION FROM PATIENTMODULE"
+                              " JOIN PATIENTSTUDY USING (INTERNALPATIENTID)"
+                              " JOIN GENERALSERIES USING (INTERNALSTUDYID)"),
+                "Main Street 1 0123 KNEE Left Fall Pain -");
+    }
+  };
+  Exchange();
+  expect_all();
+
+  first_.Start();
+  const auto next = CTImage{.InstanceNumber = 2}.Make();
+  next->SeriesAttribute.SeriesDescription = "Right";
+  next->SeriesObjectAttribute.InstanceCreationDate = ConvertDateTimeToDicomDA(Now() + 1);
+  Store(first_, *next);
+  first_.Stop(SIGTERM);
+  Exchange();
+  expect_all();
+}
+
 // The other station loses its database, and asks which of its images are still wanted here.
 TEST_F(TwoStationsTest, WhatWasDeletedStaysDeletedWhenTheOtherOneIsRebuilt) {
   second_.BackUp(folder_ / "empty.fdb");
