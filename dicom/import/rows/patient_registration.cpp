@@ -34,24 +34,16 @@ std::string WholeName(const TZRDicomObject& object) {
 // What people and worklists enter where a patient has no allergy, or where nobody knows. Such an
 // entry would be shown as an allergy, unless it goes on: "NO KNOWN ALLERGIES EXCEPT LATEX".
 bool IsNoAllergy(const PatientAllergy& allergy) {
-  constexpr std::string_view kNone[] = {"NO",
-                                        "NONE",
-                                        "NIL",
-                                        "NKA",
-                                        "NKDA",
-                                        "N/A",
-                                        "NEIN",
-                                        "KEINE",
-                                        "UNKNOWN",
-                                        "NO ALLERGIES",
-                                        "NONE KNOWN",
-                                        "NO KNOWN ALLERGY",
-                                        "NO KNOWN ALLERGIES",
-                                        "NO KNOWN DRUG ALLERGIES"};
-  if (allergy.Name.empty()) return true;
+  constexpr std::string_view kNone[] = {
+      "NO",   "NONE",  "NIL",           "NKA",     "NKDA",         "N/A",
+      "NEIN", "KEINE", "KEINE BEKANNT", "UNKNOWN", "NO ALLERGIES", "NONE KNOWN"};
+  const std::string& name = allergy.Name;
+  if (name.empty()) return true;
+  // "NO KNOWN ALLERGIES", "NO KNOWN CONTRAST ALLERGY"
+  const bool knows_none = name.starts_with("NO KNOWN ") && std::ranges::count(name, ' ') <= 3 &&
+                          name.substr(name.rfind(' ')).starts_with(" ALLERG");
   return allergy.Notes.empty() && allergy.Severity.empty() &&
-         (!ContainsLetter(allergy.Name) ||
-          std::ranges::find(kNone, allergy.Name) != std::end(kNone));
+         (knows_none || !ContainsLetter(name) || std::ranges::find(kNone, name) != std::end(kNone));
 }
 
 // Stations write each allergy with its notes and severity, while devices list names. Three names

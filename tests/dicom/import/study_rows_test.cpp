@@ -359,7 +359,7 @@ TEST_F(ImportStudyRowsTest, PeopleCodesAndAllergiesGoBothWays) {
   study.DiagnosisCodeSeq.Add({"J18", "Pneumonia", "ICD10"});
   object->PatientAttribute.ContrastAllergies =
       "Iodine\\rash\\mild\\\\nameless\\\\Latex\\\\\\None known\\\\\\NKDA"
-      "\\\\\\NKDA\\Nuts\\\\No known drug allergies, but eggs";
+      "\\\\\\NKDA\\Nuts\\\\No known drug allergies, but eggs\\\\\\No known contrast allergy";
   Import(*object);
   EXPECT_EQ(Rows("SELECT PLAYERTYPE, LASTNAME, FIRSTNAME FROM STUDYPLAYERLIST"),
             "1 House Gregory; 3 Hadley Remy; 5 Cuddy Lisa; 6 Chase Robert");
