@@ -5,8 +5,6 @@
 #include <cassert>
 
 #include "data/access/or_null.h"
-#include "foundation/config/config_main.h"
-#include "foundation/config/system_settings.h"
 #include "foundation/dates.h"
 #include "host/exceptions.h"
 #include "services/base/audit.h"
@@ -16,10 +14,6 @@ namespace station {
 namespace {
 
 constexpr int kScheduled = 102;
-
-int Cancelled() {
-  return Configuration().System().CancelledStatusValue.GetValue();
-}
 
 void CheckAuthorization(DbClient& db, const Appointment& wanted) {
   OpenQuery dates(db, {"SELECT AUTHORIZATIONSTARTDATE, AUTHORIZATIONENDDATE FROM PATIENTSTUDY"
@@ -77,11 +71,10 @@ void LogAppointment(DbClient& db, const Appointment& appointment, const std::str
 }
 
 bool IsOccupied(DbClient& db, int resource, TDateTime start, TDateTime end) {
-  return Value<int>(db, {"SELECT FIRST 1 1 FROM APPOINTMENTS A"
-                         " LEFT JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = A.INTERNALSTUDYID"
-                         " WHERE A.RESOURCEID = ? AND A.STARTTIME <= ? AND A.FINISHTIME >= ?"
-                         " AND S.STATUSORDER IS DISTINCT FROM ?",
-                         resource, end, start, Cancelled()})
+  return Value<int>(db, {"SELECT FIRST 1 1 FROM APPOINTMENTS"
+                         " WHERE RESOURCEID = ? AND STARTTIME <= ? AND FINISHTIME >= ?"
+                         " AND KEEPS_ROOM(INTERNALSTUDYID, STARTTIME)",
+                         resource, end, start})
       .has_value();
 }
 

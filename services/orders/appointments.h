@@ -8,7 +8,8 @@
 
 namespace station {
 
-// Appointments: a room takes one patient at a time. Cancelled studies don't keep theirs.
+// Appointments: a room takes one patient at a time. Studies that were cancelled, or made before,
+// don't keep theirs.
 
 struct Appointment {
   int study = 0;

@@ -343,6 +343,26 @@ TEST_F(OrdersTest, ARoomThatWasGivenAwayStaysGivenAway) {
   EXPECT_FALSE(has_room());
 }
 
+TEST_F(OrdersTest, WhoeverComesEarlierLeavesTheRoomToOthers) {
+  AddPatient("P1", {{"INTERNALPATIENTID", 7}});
+  AddPatient("P2", {{"INTERNALPATIENTID", 8}});
+  const auto exams = Order(7, {11, 12}).StudySummaryInfoList;
+  const TRISStudySummaryInfo other = Order(8, {11}).StudySummaryInfoList[0];
+  ASSERT_EQ(Book(orders_, exams[0], 11, noon_, 1), 0);
+  const auto make = [&] {
+    Execute(
+        "UPDATE PATIENTSTUDY SET STATUSORDER = 120, IMAGESSINCE = UTC_NOW()"
+        " WHERE INTERNALSTUDYID = " +
+        std::to_string(exams[0].InternalStudyID));
+  };
+  EXPECT_EQ(Book(orders_, other, 11, noon_, 1), 14);
+  make();
+  EXPECT_EQ(Book(orders_, other, 11, noon_, 1), 0);
+  EXPECT_EQ(Book(orders_, exams[1], 12, noon_, 1), 0) << "nor is the patient there";
+  ASSERT_EQ(Book(orders_, exams[0], 13, noon_ + 1, 1), 0) << "for some more images";
+  EXPECT_EQ(Book(orders_, other, 13, noon_ + 1, 1), 14);
+}
+
 TEST_F(OrdersTest, AGroupThatWasCancelledIsOrderedAgainWithOneOfItsExams) {
   AddPatient("P1", {{"INTERNALPATIENTID", 7}});
   const auto exams = Order(7, {11, 12}).StudySummaryInfoList;
