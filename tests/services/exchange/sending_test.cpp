@@ -1378,6 +1378,18 @@ TEST_F(SendingTest, WhatRulesSendIsWithdrawnIfTheExamIsCorrectedBeforeItHasGone)
   EXPECT_EQ(waiting(), 2) << "a user sends it, too";
 }
 
+// They may have been on their way from the archive when the rule didn't hold.
+TEST_F(SendingTest, AReaderGetsThePriorsOfAnExamThatAColleagueHadForAWhile) {
+  AddRule(1, {{"READINGPHYSICIAN", "GREY%"}});
+  Execute("UPDATE ROUTINGDESTINATIONMAP SET ROUTEPRIOR = 'Y'");
+  for (const char* const reader : {"GREY", "KAREV", "GREY"}) {
+    Execute("DELETE FROM STUDYPLAYERLIST");
+    Insert("STUDYPLAYERLIST", {{"INTERNALSTUDYID", 1}, {"PLAYERTYPE", 0}, {"LASTNAME", reader}});
+    Deliver();
+  }
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM FINDPRIORSQUEUE"), 2);
+}
+
 TEST_F(SendingTest, NobodyGetsThePriorsOfAPatientWhoWasNamedByMistake) {
   AddRule(1, {{"INSTITUTIONNAME", "EAST"}});
   Execute("UPDATE ROUTINGDESTINATIONMAP SET ROUTEPRIOR = 'Y'");
