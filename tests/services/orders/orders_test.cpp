@@ -596,6 +596,11 @@ TEST_F(OrdersTest, AnOrderIsPlacedOnceAndWhole) {
   ASSERT_EQ(post(), "");
   ASSERT_THAT(ordered.StudySummaryInfoList, SizeIs(2));
   EXPECT_EQ(ordered.StudySummaryInfoList[0].StudyInstanceUID, uid);
+  AddPatient("P8", {{"INTERNALPATIENTID", 8}});
+  Execute("UPDATE PATIENTSTUDY SET INTERNALPATIENTID = 8");
+  order.InternalPatientID = 8;
+  ASSERT_EQ(post(), "");
+  EXPECT_EQ(ordered.StudySummaryInfoList[0].StudyInstanceUID, uid) << "merged meanwhile";
   order.Comments = " the other side" + std::string(40000, '!');
   for (int i = 0; i < 2; ++i) ASSERT_EQ(post(), "");
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY"), 4);
