@@ -502,6 +502,15 @@ TEST_F(RegistrationTest, AnIDStaysWithItsOwnerWhoeverElseComesWithIt) {
   EXPECT_TRUE(desk_.AddPatientAndCheckConflict(arrived, "", "", out, result));
   EXPECT_EQ(result.Status, TDBResultStatus::dbrsKeyViolation);
   EXPECT_EQ(out.InternalPatientID, anna.InternalPatientID);
+
+  // The card has the ID of a registration that was merged.
+  arrived.PatientID = "A3";
+  ASSERT_EQ(desk_.AddPatientRegistration(arrived, "", "", out).ErrorMessage, "");
+  CoPatientStudySeriesRecordService(admin_).MergePatientRecords("", out.InternalPatientID,
+                                                                anna.InternalPatientID);
+  EXPECT_THAT(desk_.AddPatientRegistration(arrived, "", "", out).ErrorMessage, HasSubstr("A1"));
+  EXPECT_TRUE(desk_.AddPatientAndCheckConflict(arrived, "", "", out, result));
+  EXPECT_EQ(out.InternalPatientID, anna.InternalPatientID);
 }
 
 TEST_F(RegistrationTest, BlanksAroundAnIDMeanNothing) {
