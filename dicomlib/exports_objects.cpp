@@ -305,8 +305,9 @@ bool DCMMergeDatasetToFile(_DcmFileFormatHnd* source, const char* target_path) {
       false,
       [&](DataObject& from) {
         DataObject target;
-        return target.load(file_path(target_path)).good() && merge(from, target) &&
-               target.save(file_path(target_path)).good();
+        if (target.load(file_path(target_path)).bad() || !merge(from, target)) return false;
+        prepare_for_others(target, false);
+        return target.save(file_path(target_path)).good();
       },
       source);
 }

@@ -88,6 +88,8 @@ bool merge(DataObject& source_object, DataObject& target_object) {
   if (CharacterSet::of(source).terms() != CharacterSet::of(target).terms()) {
     const CharacterSet utf8("ISO_IR 192");
     if (!convert_texts(copies, utf8) || !convert_texts(target, utf8)) return false;
+  } else if (!GetItem(DCM_SpecificCharacterSet, &copies)) {
+    delete copies.remove(DCM_SpecificCharacterSet);  // an empty one; the target's is as good
   }
   if (copies.find(DCM_PixelData)) {
     target.declare_like(source);

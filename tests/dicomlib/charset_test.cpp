@@ -381,6 +381,14 @@ TEST(Merging, KeepsAllPartsOfANameThatTheSourceRepeats) {
   }
 }
 
+TEST(Merging, KeepsTheCharacterSetIfTheSourceNamesNone) {
+  const ObjectOwner source(DCMNewDDO()), target(DCMNewDDO());
+  DCMSetDICOMTagStr(DCMGetDICOMDataset(source.get()), 0x0008, 0x0005, "");
+  DCMSetDICOMTagStr(DCMGetDICOMDataset(target.get()), 0x0008, 0x0005, "ISO_IR 100");
+  EXPECT_TRUE(DCMMergeDatasetToDataset(source.get(), target.get()));
+  EXPECT_STREQ(DCMGetDICOMTagStr(DCMGetDICOMDataset(target.get()), 0x0008, 0x0005), "ISO_IR 100");
+}
+
 TEST(Merging, CopiesAllButTheIdentityOfTheObject) {
   const ObjectOwner source(DCMNewDDO()), target(DCMNewDDO());
   DcmItem* from = DCMGetDICOMDataset(source.get());

@@ -286,10 +286,11 @@ TEST_F(Files, AreWrittenInTheSyntaxThatIsDeclared) {
 TEST_F(Files, CanBeMergedInPlace) {
   const ObjectOwner source(DCMNewDDO());
   EXPECT_FALSE(DCMMergeDatasetToFile(source.get(), path.c_str()));
-  DCMSetDICOMTagStr(DCMGetDICOMDataset(source.get()), 0x0010, 0x0010, "Roe^Richard");
+  DCMSetDICOMTagStr(DCMGetDICOMDataset(source.get()), 0x0010, 0x0010, "Łukasz^Jan");
   EXPECT_TRUE(DCMMergeDatasetToFile(source.get(), path.c_str()));
   const ObjectOwner merged = open(path);
-  EXPECT_STREQ(text(merged, 0x0010, 0x0010), "Roe^Richard");
+  EXPECT_STREQ(text(merged, 0x0010, 0x0010), "Łukasz^Jan");
+  EXPECT_STREQ(text(merged, 0x0008, 0x0005), "ISO_IR 192") << "for other readers";
   EXPECT_EQ(read_frame(merged, 2, kLarge.frame_bytes()), frame(2));
 }
 
