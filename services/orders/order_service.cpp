@@ -308,8 +308,8 @@ class TRISPatientOrderInfoService : public TZRSecureRemoteADODataModule,
     return refusal.ErrorCode != 0 ? refusal : result;
   }
 
-  // Whoever sees the studies of one facility alone has to see who is coming there. If the study's
-  // form has named a room, it is now this one. A department is one of the facility.
+  // Whoever sees the studies of one facility alone has to see who is coming there, and lists and
+  // letters name the room. A department is one of the facility.
   void MoveToRoom(int study, int room, const std::string& user) {
     Execute(*this,
             {"MERGE INTO PATIENTSTUDY S USING (SELECT F.FACILITYNAME, R.INTERNALDEPTID, O.ROOM"
@@ -317,12 +317,12 @@ class TRISPatientOrderInfoService : public TZRSecureRemoteADODataModule,
              " LEFT JOIN ROOMS O ON O.INTERNALROOMID = R.INTERNALROOMID"
              " WHERE R.INTERNALRESOURCEID = ?) R ON S.INTERNALSTUDYID = ?"
              " AND (S.INSTITUTIONNAME IS DISTINCT FROM R.FACILITYNAME"
-             " OR (S.SCHEDULEDEXAMROOM > '' AND S.SCHEDULEDEXAMROOM <> R.ROOM))"
+             " OR COALESCE(S.SCHEDULEDEXAMROOM, '') <> R.ROOM)"
              " AND NOT HAS_IMAGES(S.INTERNALSTUDYID)"
              " WHEN MATCHED AND S.INSTITUTIONNAME = R.FACILITYNAME THEN"
              " UPDATE SET SCHEDULEDEXAMROOM = R.ROOM, LASTUPDATEUSER = ?, CHANGEDBYSESSION = ?"
              " WHEN MATCHED THEN UPDATE SET INSTITUTIONNAME = R.FACILITYNAME,"
-             " SCHEDULEDEXAMROOM = IIF(S.SCHEDULEDEXAMROOM > '', R.ROOM, NULL),"
+             " SCHEDULEDEXAMROOM = R.ROOM,"
              " INTERNALDEPARTMENTID = IIF(S.INTERNALDEPARTMENTID > 0, R.INTERNALDEPTID, NULL),"
              " DEPARTMENTNAME = NULL, PATLOCROOMDESC = NULL,"
              " LASTUPDATEUSER = ?, CHANGEDBYSESSION = ?",

@@ -152,9 +152,7 @@ TEST_F(OrdersTest, AnExamIsSeenWhereItsRoomIs) {
         {{"FACILITY", facility}, {"ROOM", room}});
   }
   const TRISStudySummaryInfo study = Order(7, {11}).StudySummaryInfoList[0];
-  Execute(
-      "UPDATE PATIENTSTUDY SET SCHEDULEDEXAMROOM = 'R11', INTERNALDEPARTMENTID = 11,"
-      " PATLOCROOMDESC = 'R11'");
+  Execute("UPDATE PATIENTSTUDY SET INTERNALDEPARTMENTID = 11, PATLOCROOMDESC = 'R11'");
   const int technologist = AddUser("technologist");
   Execute("UPDATE GROUPLIST SET ACCESSTYPE = 3 WHERE GROUPNAME = 'technologist'");
   Execute("INSERT INTO USERTOFACILITYMAP (INTERNALUSERID, INTERNALFACILITYID) VALUES (:ID, 2)",
