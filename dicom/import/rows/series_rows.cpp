@@ -152,9 +152,7 @@ void SeriesStep::ProcessSender() {
   const bool is_first = row_.IsNull("CONTRAST");  // another station may have told of the series
   const bool is_told_by_file = arrival_.station.AETitle.empty() && !arrival_.options.save_file;
   const std::string known = is_told_by_file ? sender() : arrival_.station.AETitle;
-  if (is_first && !known.empty()) {
-    row_.AssignFieldValue("RECEIVEDAETITLE", TrimAndTruncate(ZRUpperCase(known), 16));
-  }
+  if (is_first) row_.AssignFieldValue("RECEIVEDAETITLE", ZRUpperCase(known));
   const char* const column = "ORIGINALRECEIVEDAETITLE";
   const std::string title =
       row_.IsNull("RECEIVEDAETITLE") ? study_.AsString(column) : row_.AsString("RECEIVEDAETITLE");

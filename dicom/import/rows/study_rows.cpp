@@ -56,6 +56,7 @@ class StudyStep : public ImportStep {
   DbRow NewRow() const;
   Precedence WhoWins() const;
 
+  void AssignSender();
   void ProcessSender();
   void TakeDateOfImage();
   void ProcessTime(Precedence precedence);
@@ -214,11 +215,13 @@ Precedence StudyStep::WhoWins() const {
   return found_.is_study_given ? kRowStays : Compare(row_, "STUDYTIMESTAMP");
 }
 
+void StudyStep::AssignSender() {
+  row_.AssignFieldValue("ORIGINALRECEIVEDAETITLE", ZRUpperCase(arrival_.station.AETitle));
+}
+
 // The station that the study came from first.
 void StudyStep::ProcessSender() {
-  if (row_.IsNull("ORIGINALRECEIVEDAETITLE") && !arrival_.station.AETitle.empty()) {
-    row_.AssignFieldValue("ORIGINALRECEIVEDAETITLE", ZRUpperCase(arrival_.station.AETitle));
-  }
+  if (row_.IsNull("ORIGINALRECEIVEDAETITLE")) AssignSender();
 }
 
 // The first object of a study may lack its numbers, as reports and presentation states do. The ones
@@ -473,6 +476,7 @@ void StudyStep::ProcessArrival() {
   if (row_.IsStored() && row_.IsNull("IMAGESSINCE") && row_.AsInteger("STATUSORDER") <= latest &&
       is_arriving && (ShowsExam() || IsMeasurement()) && !HasImages(connection_, row_)) {
     row_.Set("IMAGESSINCE", NowUTC());
+    AssignSender();  // an order may have come from elsewhere
   }
 }
 

@@ -182,13 +182,16 @@ TEST_F(ImportStudyRowsTest, AnExamIsReceivedWithItsFirstImages) {
 
   for (const auto& [sender, days] : {std::pair("", "60"), {"ECG1", "0"}}) {
     for (const char* sql : {"DELETE FROM GENERALSERIES",
-                            "UPDATE PATIENTSTUDY SET IMAGESSINCE = NULL, STATUSORDER = 20"}) {
+                            "UPDATE PATIENTSTUDY SET IMAGESSINCE = NULL, STATUSORDER = 20,"
+                            " ORIGINALRECEIVEDAETITLE = 'CLINIC'"}) {
       DbStatement(connection_, sql).Execute();
     }
     rules_.station.AETitle = sender;
     Import(*MakeObject(++number, "1.2.840.10008.5.1.4.1.1.104.1"));
     EXPECT_EQ(Rows(kReceived), days) << "as a PDF file from " << sender;
   }
+  EXPECT_EQ(Rows("SELECT ORIGINALRECEIVEDAETITLE FROM PATIENTSTUDY"), "ECG1")
+      << "another station has sent the order";
 }
 
 // Whatever it is at the station that sends a correction.
