@@ -910,11 +910,18 @@ TEST_F(TwoStationsTest, CopiesFollowWhateverUsersCorrectAndWherever) {
       "INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, PATIENTID, ISSUEROFPATIENTID, ACCESSIONNUMBER,"
       " INTERNALSTUDYTYPEID, COMMENTS, STUDYDESCRIPTION)"
       " VALUES ('1.9', 'P5', 'HOSPITAL', 'A5', 1, 'Cough', 'Lung')");
+  // Entered with the patient's record, where nobody chooses a type.
+  first_.Change(
+      "INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, PATIENTID, ISSUEROFPATIENTID, ACCESSIONNUMBER,"
+      " COMMENTS) VALUES ('1.8', 'P5', 'HOSPITAL', 'A8', 'Pain')");
   first_.Start();
   second_.Start();
   const auto ordered = image("P5", "1.2.5").Make();
   ordered->StudyAttribute.AccessionNumber = "A5";
   Store(second_, *ordered);
+  const auto entered = image("P5", "1.2.8").Make();
+  entered->StudyAttribute.AccessionNumber = "A8";
+  Store(second_, *entered);
   for (const char* number : {"1", "2", "3", "4", "6", "7", "9"}) {
     Store(first_, image(std::string("P") + number, std::string("1.2.") + number));
   }
@@ -932,6 +939,7 @@ TEST_F(TwoStationsTest, CopiesFollowWhateverUsersCorrectAndWherever) {
                          " JOIN PATIENTALLERGIES USING (INTERNALPATIENTID)"
                          " WHERE ACCESSIONNUMBER = 'A5'"),
             "Cough Lung LATEX");
+  EXPECT_EQ(second_.Read("SELECT COMMENTS FROM PATIENTSTUDY WHERE ACCESSIONNUMBER = 'A8'"), "Pain");
 
   first_.Change(
       "UPDATE PATIENTMODULE SET FAMILYNAME = 'SMITH', MIDDLENAME = 'ANN', HL7UPDATED = 'Y'"
@@ -988,7 +996,7 @@ TEST_F(TwoStationsTest, CopiesFollowWhateverUsersCorrectAndWherever) {
             " 1.2.5.1.2 P55 DOE - Heart;"
             " 1.2.6.1.1 P6 DOE - Chest; 1.2.66.1.1 P66 DOE - Chest;"
             " 1.2.7.1.1 P8 MILLER - Chest; 1.2.77.1.1 P7 DOE - Heart;"
-            " 1.2.9.1.1 P33 DOE - Chest");
+            " 1.2.8.1.1 P5 DOE - Chest; 1.2.9.1.1 P33 DOE - Chest");
   EXPECT_EQ(second_.Read(studies), first_.Read(studies));
   EXPECT_EQ(second_.Read("SELECT PATIENTID FROM PATIENTMODULE WHERE GIVENNAME IS NULL"), "");
   EXPECT_EQ(second_.Read("SELECT PATIENTID, ALLERGYNAME FROM PATIENTMODULE"
