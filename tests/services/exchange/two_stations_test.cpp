@@ -914,6 +914,9 @@ TEST_F(TwoStationsTest, CopiesFollowWhateverUsersCorrectAndWherever) {
   first_.Change(
       "INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, PATIENTID, ISSUEROFPATIENTID, ACCESSIONNUMBER,"
       " COMMENTS) VALUES ('1.8', 'P5', 'HOSPITAL', 'A8', 'Pain')");
+  first_.Change(
+      "INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, PATIENTID, ISSUEROFPATIENTID, STUDYDESCRIPTION)"
+      " VALUES ('1.2.88', 'P5', 'HOSPITAL', 'Liver')");
   first_.Start();
   second_.Start();
   const auto ordered = image("P5", "1.2.5").Make();
@@ -925,9 +928,14 @@ TEST_F(TwoStationsTest, CopiesFollowWhateverUsersCorrectAndWherever) {
   for (const char* number : {"1", "2", "3", "4", "6", "7", "9"}) {
     Store(first_, image(std::string("P") + number, std::string("1.2.") + number));
   }
+  Store(first_, image("P5", "1.2.88"));
   Store(first_, image("P6", "1.2.66"));
   Store(first_, image("P7", "1.2.77"));
   Settle();
+  // Another device of the other station adds to it what was typed there.
+  const auto added = image("P5", "1.2.88", 2).Make();
+  added->SeriesObjectAttribute.InstanceCreationDate = ConvertDateTimeToDicomDA(Now() + 1);
+  Store(second_, *added);
   // The device goes on with what was typed there.
   ordered->SeriesObjectAttribute.SetSOPInstanceUID("1.2.5.1.2");
   ordered->SeriesObjectAttribute.InstanceCreationDate = ConvertDateTimeToDicomDA(Now() + 1);
@@ -996,7 +1004,8 @@ TEST_F(TwoStationsTest, CopiesFollowWhateverUsersCorrectAndWherever) {
             " 1.2.5.1.2 P55 DOE - Heart;"
             " 1.2.6.1.1 P6 DOE - Chest; 1.2.66.1.1 P66 DOE - Chest;"
             " 1.2.7.1.1 P8 MILLER - Chest; 1.2.77.1.1 P7 DOE - Heart;"
-            " 1.2.8.1.1 P5 DOE - Chest; 1.2.9.1.1 P33 DOE - Chest");
+            " 1.2.8.1.1 P5 DOE - Chest; 1.2.88.1.1 P5 DOE - Liver; 1.2.88.1.2 P5 DOE - Liver;"
+            " 1.2.9.1.1 P33 DOE - Chest");
   EXPECT_EQ(second_.Read(studies), first_.Read(studies));
   EXPECT_EQ(second_.Read("SELECT PATIENTID FROM PATIENTMODULE WHERE GIVENNAME IS NULL"), "");
   EXPECT_EQ(second_.Read("SELECT PATIENTID, ALLERGYNAME FROM PATIENTMODULE"
