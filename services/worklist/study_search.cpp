@@ -97,9 +97,10 @@ StudySearch::StudySearch(DbClient& db, const TStudySearchRequest& request,
       "EXISTS(SELECT 1 FROM ALERTEDSTUDIES ALERT"
       " WHERE ALERT.INTERNALSTUDYID = S.INTERNALSTUDYID AND %s)",
       alerts);
-  const Sql description =
-      DescribedStudies(db, SearchText({"S.STUDYDESCRIPTION COLLATE UNICODE_CI_AI"},
-                                      AddLikeWildcard(Trim(wanted.StudyDescription))));
+  // Devices write "SCHAEDEL" and "FUSS" there, too.
+  const Sql description = DescribedStudies(
+      db, SearchName({"S.STUDYDESCRIPTION"}, AddLikeWildcard(Trim(wanted.StudyDescription)),
+                     Accents::Ignored));
   const SavedCriteria saved = ReadSavedCriteria(db, wanted.AdditionalCriteria);
   const auto compose = [&](const Sql& flag, const Sql& from, const Sql& condition) {
     TSQLSelect search(

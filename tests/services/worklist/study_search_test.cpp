@@ -57,6 +57,7 @@ class StudySearchTest : public WorklistTest {
               {"POSTEDCHARGE", "Y"}});
     AddStudy(3, "P200",
              {{"ACCESSIONNUMBER", "B1"},
+              {"STUDYDESCRIPTION", "FUSS/SCHAEDEL"},
               {"STATUSORDER", 200},
               {"PRIORITY", -5},  // a critical test: shown as "STAT"
               {"SCHEDULEDMODALITY", "CT"},
@@ -110,6 +111,8 @@ TEST_F(StudySearchTest, EachCriterionFindsItsStudies) {
       {R"({"StudyInstanceUID": "1.2.2"})", {2}},
       {R"({"StudyDescription": "thorax"})", {1}},
       {R"({"StudyDescription": "%nat"})", {1}},
+      {R"({"StudyDescription": "Fuß"})", {3}},
+      {R"({"StudyDescription": "%Schädel"})", {3}},
       {R"({"AccessionNumber": "A"})", {1, 2}},
       {R"({"AccessionNumber": "3"})", {3}},  // a study ID, too
       {R"({"AccessionNumber": "3", "IsRemoteQuery": true})", {}},
