@@ -93,7 +93,20 @@ OFCondition file_failure(const std::system_error& error) {
   return failure;
 }
 
+// Some writers leave odd lengths. DCMTK makes them even, but of values that are still in their file
+// only after it has told how long the items around them are: others couldn't read those.
+void even_out(DcmObject& holder, bool is_nested) {
+  for (DcmObject* object = holder.nextInContainer(nullptr); object;
+       object = holder.nextInContainer(object)) {
+    if (object->ident() == EVR_SQ || object->ident() == EVR_item)
+      even_out(*object, true);
+    else if (is_nested && object->getLengthField() % 2 == 1)
+      static_cast<DcmElement*>(object)->loadAllDataIntoMemory();
+  }
+}
+
 OFCondition write_all(DataObject& object, const ByteSink& sink) {
+  even_out(object.dataset(), false);
   const E_TransferSyntax declared = CarrierOf(object.dataset().syntax());
   SinkStream stream(sink);
   DcmWriteCache cache;

@@ -3,6 +3,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <cstring>
 #include <filesystem>
 #include <set>
 #include <string>
@@ -292,6 +293,26 @@ TEST_F(Files, CanBeMergedInPlace) {
   EXPECT_STREQ(text(merged, 0x0010, 0x0010), "Łukasz^Jan");
   EXPECT_STREQ(text(merged, 0x0008, 0x0005), "ISO_IR 192") << "for other readers";
   EXPECT_EQ(read_frame(merged, 2, kLarge.frame_bytes()), frame(2));
+}
+
+TEST(Buffers, CanBeReadAgainIfAWriterLeftAnOddLengthInAnItem) {
+  const auto element = [](std::uint16_t group, std::uint16_t number, const std::string& value) {
+    const auto length = static_cast<std::uint32_t>(value.size());
+    std::string bytes(8, '\0');
+    std::memcpy(&bytes[0], &group, 2);
+    std::memcpy(&bytes[2], &number, 2);
+    std::memcpy(&bytes[4], &length, 4);
+    return bytes + value;
+  };
+  const std::string document = element(0x0042, 0x0011, std::string(5001, 'a'));  // stays outside
+  const std::string written = element(0x0008, 0x0018, "1.2.3.45") +
+                              element(0x0008, 0x1140, element(0xFFFE, 0xE000, document)) +
+                              element(0x0010, 0x0020, "ID");
+  const ObjectOwner object(DCMGetBuffer(written.data(), written.size()));
+  Bytes buffer(DCMPutBufferPrepare(object.get()));
+  const ObjectOwner read(
+      DCMGetBuffer(buffer.data(), DCMPutBuffer(object.get(), buffer.data(), buffer.size())));
+  EXPECT_STREQ(text(read, 0x0010, 0x0020), "ID");
 }
 
 TEST(Buffers, HoldAWholeFile) {
