@@ -1251,7 +1251,7 @@ TEST_F(PatientMergeTest, APatientIsExpectedWhenARoomIsBookedWhateverDayTheOtherO
                {"missed", kScheduled, 1, -7, 1, 0}};
   for (const auto& [what, status, planned, booked, expected, bookings] : cases) {
     const TDateTime today = DayNumber(Now());
-    AddStudy(++study, "P1", {{"STATUSORDER", kScheduled}});
+    AddStudy(++study, "P1", {{"STATUSORDER", kScheduled}, {"SCHEDULEDEXAMROOM", "R1"}});
     Insert("APPOINTMENTS",
            {{"INTERNALSTUDYID", study}, {"RESOURCEID", 1}, {"STARTTIME", today + booked + 0.5}});
     Execute("UPDATE STUDYSTATUSTRANSITIONS SET GMTTIMESTAMP = DATEADD(-9 DAY TO GMTTIMESTAMP)");
@@ -1267,6 +1267,8 @@ TEST_F(PatientMergeTest, APatientIsExpectedWhenARoomIsBookedWhateverDayTheOtherO
               expected)
         << what;
     EXPECT_EQ(Number("SELECT COUNT(*) FROM APPOINTMENTS" + is_merged), bookings) << what;
+    EXPECT_EQ(Number("SELECT COUNT(SCHEDULEDEXAMROOM) FROM PATIENTSTUDY" + is_merged), bookings)
+        << what;
     EXPECT_EQ(Number("SELECT COUNT(*) FROM WORKLISTDISPLAY S NATURAL JOIN APPOINTMENTS A"
                      " WHERE S.STUDYDATETIME = A.STARTTIME AND INTERNALSTUDYID = " +
                      std::to_string(study)),
