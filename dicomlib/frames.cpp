@@ -76,7 +76,9 @@ bool FrameFragments::follow_table(DcmPixelItem& table) {
   if (offsets.size() != declared_frames_) return false;
   std::uint64_t position = 0;
   for (std::size_t i = 0; i < all_.size() && first_.size() < offsets.size(); ++i) {
-    if (position == offsets[first_.size()]) first_.push_back(i);
+    // Some tables leave out the bytes that make lengths even, at most one a fragment.
+    const std::uint64_t offset = offsets[first_.size()];
+    if (position >= offset && position - offset <= i) first_.push_back(i);
     position += (std::uint64_t{all_[i]->getLengthField()} + 1) / 2 * 2 + 8;
   }
   return !first_.empty();

@@ -206,7 +206,12 @@ TEST(Frames, MayConsistOfSeveralFragments) {
   const std::size_t size = image.frame_bytes();
 
   // Cut every frame but the last in two, with and without a table that tells where frames begin.
-  for (bool with_table : {true, false}) {
+  // Some tables count the frames' odd lengths before these were made even.
+  struct Table {
+    bool exists;
+    uint32_t uncounted;
+  };
+  for (const auto [with_table, uncounted] : {Table{true, 0}, Table{true, 1}, Table{false, 0}}) {
     const ObjectOwner object(DCMCopyFileFormat(source.get()));
     Bytes table;
     uint32_t position = 0;
@@ -224,7 +229,7 @@ TEST(Frames, MayConsistOfSeveralFragments) {
       position += first + 8;
       if (first == length) continue;
       EXPECT_TRUE(DCMAddFrame(sequence, encoded + first, length - first));
-      position += length - first + 8;
+      position += length - first + 8 - uncounted;
     }
     EXPECT_FALSE(DCMAddFrame(sequence, nullptr, 5));
     if (with_table) {
