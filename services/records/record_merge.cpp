@@ -6,6 +6,7 @@
 #include <utility>
 #include <vector>
 
+#include "data/patients/patient_identity.h"
 #include "foundation/log.h"
 #include "host/exceptions.h"
 #include "services/base/rows.h"
@@ -19,15 +20,20 @@
 namespace station {
 namespace {
 
-int FindPatient(DbClient& db, const std::string& patient_id, const std::string& issuer) {
-  const Call found(db, "GET_INTERNALPATIENTID",
-                   {{"PATIENTID", patient_id}, {"ISSUEROFPATIENTID", issuer}});
-  if (found["INTERNALPATIENTID"].IsNull()) {
-    throw EInvalidPatient(
-        fmt::format("Could not find Patient with Patient ID {} and Issuer of Patient ID {}",
-                    patient_id, issuer));
-  }
-  return found["INTERNALPATIENTID"].AsInteger();
+// -1 when there is none.
+int FindKey(DbClient& db, const PatientIdentity& patient) {
+  const Call found(
+      db, "GET_INTERNALPATIENTID",
+      {{"PATIENTID", patient.PatientID}, {"ISSUEROFPATIENTID", patient.IssuerOfPatientID}});
+  return found["INTERNALPATIENTID"].IsNull() ? -1 : found["INTERNALPATIENTID"].AsInteger();
+}
+
+int FindPatient(DbClient& db, const PatientIdentity& patient) {
+  const int key = FindKey(db, patient);
+  if (key >= 0) return key;
+  throw EInvalidPatient(
+      fmt::format("Could not find Patient with Patient ID {} and Issuer of Patient ID {}",
+                  patient.PatientID, patient.IssuerOfPatientID));
 }
 
 // Old and new UID of each study that both have.
@@ -95,8 +101,12 @@ IntArray MergePatient(DbClient& db, const TMergeOperationInfo& merge) {
   }
   ChangeRecords(db, [&] {
     joined.clear();
-    const int old_patient = FindPatient(db, merge.OldPatientID, merge.OldIssuerOfPatientID);
-    const int new_patient = FindPatient(db, merge.NewPatientID, merge.NewIssuerOfPatientID);
+    const PatientIdentity from{merge.OldPatientID, merge.OldIssuerOfPatientID};
+    const PatientIdentity into{merge.NewPatientID, merge.NewIssuerOfPatientID};
+    // Whoever got no answer asks again.
+    if (FindKey(db, from) < 0 && HasComeAs(*db.Connection(), FindKey(db, into), from)) return;
+    const int old_patient = FindPatient(db, from);
+    const int new_patient = FindPatient(db, into);
     if (old_patient == new_patient) return;  // the IDs are written in two ways
     LockPatients(db, {old_patient, new_patient});
     LockStudies(db, Column<IntArray>(db, {"SELECT INTERNALSTUDYID FROM PATIENTSTUDY"
