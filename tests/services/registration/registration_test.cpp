@@ -511,6 +511,12 @@ TEST_F(RegistrationTest, AnIDStaysWithItsOwnerWhoeverElseComesWithIt) {
   EXPECT_THAT(desk_.AddPatientRegistration(arrived, "", "", out).ErrorMessage, HasSubstr("A1"));
   EXPECT_TRUE(desk_.AddPatientAndCheckConflict(arrived, "", "", out, result));
   EXPECT_EQ(out.InternalPatientID, anna.InternalPatientID);
+
+  // Images may have brought the patient without the issuer, out of sight of its users.
+  Execute("UPDATE PATIENTMODULE SET ISSUEROFPATIENTID = 'UNKNOWN' WHERE PATIENTID = 'A1'");
+  arrived.PatientID = "A1";
+  arrived.IssuerOfPatientID = "HOSPITAL";
+  EXPECT_EQ(desk_.AddPatientRegistration(arrived, "", "", out).ErrorMessage, "");
 }
 
 TEST_F(RegistrationTest, BlanksAroundAnIDMeanNothing) {
