@@ -1171,9 +1171,8 @@ BEGIN
   EXECUTE PROCEDURE RETURN_TO_OWN_DAY(STUDY, SESSIONGUID);
   SELECT INTERNALSTUDYID FROM PATIENTSTUDY
    WHERE INTERNALSTUDYID = :STUDY AND IMAGESSINCE IS NOT NULL
-     AND (STATUSORDER <= SYSTEM_SETTING('Ready for scan study status', 90) OR
-          STATUSORDER = SYSTEM_SETTING('Transmition InProgress study status', 115) OR
-          STATUSORDER >= SYSTEM_SETTING('Study Complete Status', 120))
+     AND STATUSORDER NOT IN (SYSTEM_SETTING('Exam InProgress study status', 100),
+                             SYSTEM_SETTING('Exam Discontinued study status', 110))
      AND STATUSORDER < SYSTEM_SETTING('READ status value', 180)
     WITH LOCK
     INTO STUDY;

@@ -312,9 +312,12 @@ class TMPPSService : public TZRSecureRemoteADODataModule, public IMPPSService {
     if (HasStep(study, "= 'IN PROGRESS'") || WasOfOtherExam(study)) return;
     if (!HasStep(study, "IS DISTINCT FROM 'DISCONTINUED'") && !IsMadeElsewhere(study)) {
       SetStatus(study, settings.ExamDisContinuedStatusValue.GetValue(), 1 << 30);
-    } else if (!GoOnWithImages(study)) {
+    } else {
       const int completed = settings.ExamCompletedStatusValue.GetValue();
-      SetStatus(study, completed, completed);
+      if (!GoOnWithImages(study)) SetStatus(study, completed, completed);
+      // Those that it had may have been another one's, and be there by now.
+      Call(*this, "REOPEN_WITHOUT_IMAGES",
+           {{"STUDY", GetInternalStudyIDForStudyUID(*this, study)}, {"SESSIONGUID", "STATION"}});
     }
   }
 

@@ -665,6 +665,11 @@ TEST_F(SendingTest, AnExamIsNotMadeWhenADeviceEndsAnotherOneUnderItsName) {
     service.SetMPPS(Step(end, 45000, end));
     EXPECT_EQ(Number("SELECT STATUSORDER FROM PATIENTSTUDY WHERE INTERNALSTUDYID = 1"), 20) << end;
   }
+  service.CreateMPPS(Step("AGAIN", 45000, "IN PROGRESS"));
+  Execute("UPDATE PATIENTSTUDY SET IMAGESSINCE = UTC_NOW() WHERE INTERNALSTUDYID = 1");
+  service.SetMPPS(Step("AGAIN", 45000, "COMPLETED"));
+  EXPECT_EQ(Number("SELECT STATUSORDER FROM PATIENTSTUDY WHERE INTERNALSTUDYID = 1"), 20)
+      << "nor if its images have left it before";
 }
 
 TEST_F(SendingTest, AnExamThatWasGivenUpBeginsWhenItIsMade) {
