@@ -26,6 +26,7 @@ StoredHeader Take(DbClient& db, const Binary& header, ImportOptions options,
         std::to_string(header.size()));
   }
   check(*object);
+  GlobalDICOMFileSystem().Volumes()->GetVolume(0);  // throws while there is no room for the rest
   StoredHeader stored;
   try {
     options.is_changed = Coordinator(options).PreprocessObject(*object);

@@ -2391,6 +2391,14 @@ TEST_F(ObjectStorageTest, AHeaderMakesTheRowsAndTheFileFollows) {
   const Binary header = image->HeaderToBytes();
   Binary refreshed;
   std::string file, url;
+  CoVolumeProviderService volumes(ServerConnection());
+  VolumeArray disks = volumes.GetVolumes();
+  disks[0].ReservedSpace = 100;
+  volumes.Update(disks);
+  EXPECT_ANY_THROW(storage_.StoreObjectHeaders(header, refreshed, file, url));
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTMODULE"), 0) << "the file can't follow";
+  disks[0].ReservedSpace = 0;
+  volumes.Update(disks);
   storage_.StoreObjectHeaders(header, refreshed, file, url);
   EXPECT_NE(file, "");
   EXPECT_EQ(ReadDicomObject(std::span(refreshed))->PatientAttribute.PatientsName(), "DOE^JANE");
