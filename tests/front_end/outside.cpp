@@ -331,6 +331,7 @@ TEST_F(InstalledTest, AFrontEndDrawsLayersAndPaintersOfItsOwn) {
 #include "dicom/factory.h"
 #include "dicom/image/mammography.h"
 #include "dicom/image/ultrasound.h"
+#include "dicom/parent_info_object.h"
 #include "foundation/monitor_layout.h"
 #include "imaging/picture/picture.h"
 
@@ -379,6 +380,7 @@ int main() {
             << (picture.DicomImage() == image) << (picture.DicomPS() != nullptr) << '\n';
 
   // Others that front ends need.
+  const auto corrections = CreateEmptyDicomObject(TZRDicomParentInfo::kSOPClassUID);
   const auto made = CreateNewImage({.PatientID = "P1"});
   made->PatientAttribute.SetPatientsPersonalEmail("jane@doe.example");
   TZRDicomMGImage mammogram(made->File());
@@ -394,12 +396,13 @@ int main() {
             << TZRDicomUSImage(made->File()).Regions().size()
             << made->StudyAttribute.ProcedureCodeSeq.Items().size()
             << mammogram.ViewCode().Code.size() << was_told
+            << (dynamic_cast<TZRDicomParentInfo*>(corrections.get()) != nullptr)
             << places.IsRectPartlyOnMonitor({0, 0, 10, 10}, 0).value() << '\n';
 }
 )");
   const Outcome outcome = Build("program.cpp", "vexdra-pictures vexdra-forms", "");
   EXPECT_EQ(outcome.exit_code, 0) << outcome.output;
-  EXPECT_THAT(outcome.output, HasSubstr("1110111\njane@doe.example 00001100\n"));
+  EXPECT_THAT(outcome.output, HasSubstr("1110111\njane@doe.example 000011100\n"));
 }
 
 TEST_F(InstalledTest, WhatUsersAddToAStudyIsMadeWithThoseHeaders) {
