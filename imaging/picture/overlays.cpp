@@ -166,7 +166,8 @@ std::vector<Painter> SpineLabelPainters(const TZRSpineLabelingRepository& labels
               Canvas& canvas, const Viewport& viewport, TAnnotationCalc& texts) {
     auto& drawing = Configuration().Drawing();
     if (!drawing.DisplayOverlays.GetValue() || !drawing.DisplayUserAnnotations.GetValue()) return;
-    DrawSpineLabels(canvas, viewport, {image.ImagePlane(), frame, *labels, *look, zoom}, texts);
+    const double size = zoom > 0 ? zoom : viewport.ZoomFactor;
+    DrawSpineLabels(canvas, viewport, {image.ImagePlane(), frame, *labels, *look, size}, texts);
   }};
 }
 

@@ -43,10 +43,11 @@ void DrawOverlays(const Overlays& overlays, const ShownImage& image, Viewport vi
 void StoreMeasurements(const Layers& marks, Viewport viewport);
 
 // Writes the labels that an image's spine has, if it has any, while users want to see what people
-// drew. The image must stay meanwhile. `zoom` is that of the fonts.
+// drew. The image must stay meanwhile. Crosses and arrows grow with the picture's fonts unless
+// `zoom` gives them a size of their own.
 VEXDRA_EXPORTED std::vector<Painter> SpineLabelPainters(const TZRSpineLabelingRepository& labels,
                                                         const TZRDicomImage& image, int frame,
-                                                        double zoom = 1);
+                                                        double zoom = 0);
 
 // How users want their pictures, by the settings of the station.
 RenderOptions RenderOptionsBySettings();

@@ -164,6 +164,12 @@ TEST_F(SpineLabelsTest, GoWithAllElseThatPeopleDrew) {
     EXPECT_EQ(middle_of_cross(), plain);
     wanted->SetValue(true);
   }
+  const auto end_of_large_cross = [&] { return picture.Draw({640, 640}).Pixel(114, 114); };
+  const std::uint32_t beside_cross = end_of_large_cross();
+  picture.Show.FontSizeFactor = 4;
+  picture.Invalidate();
+  EXPECT_NE(end_of_large_cross(), beside_cross) << "crosses grow with the fonts";
+  picture.Show.FontSizeFactor = 1;
 
   // Users may want crosses where the station shows none.
   model->SetVertebra(0, {"L4", Float64Triple{0, 7, -7}, Float64Triple{0, 7, -35}});
