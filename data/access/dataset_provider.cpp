@@ -245,6 +245,11 @@ RowSet TZRDataSetProvider::ApplyUpdates(const RowSet& delta, int max_errors) con
         rows.push_back(i);
         continue;
       }
+      if (IsKeyTaken(failure) && response != UpdateResponse::Abort) {
+        rows.push_front(i);
+        if (Exchange(target, rows, result.rows)) break;
+        rows.pop_front();
+      }
       LogMsgFmt("TZRDataSetProvider.ApplyUpdates - ProviderName %s, Exception %s", definition_.name,
                 failure.what());
       result.refusals.push_back({i, failure.what(), IsKeyTaken(failure)});
@@ -255,6 +260,51 @@ RowSet TZRDataSetProvider::ApplyUpdates(const RowSet& delta, int max_errors) con
   }
   transaction.Commit();
   return result;
+}
+
+// Gives a changed row numbers that no other one has, until its own are written.
+void TZRDataSetProvider::StepAside(const RowTarget& target, int place, DataRow& row) const {
+  constexpr std::int64_t kFree = -10'000;
+  DataRow aside = row;
+  aside.Revert();
+  for (const std::size_t column : target.columns) {
+    if (row.IsModified(column) && std::holds_alternative<std::int64_t>(row[column].Get())) {
+      aside.Set(column, kFree - place);
+    }
+  }
+  if (!aside.IsModified()) return;
+  ProviderQuery statement(&db_);
+  target.Write(statement, aside);
+  aside.Accept();
+  for (const std::size_t column : target.columns) {
+    if (row.IsModified(column)) aside.Set(column, row[column]);
+  }
+  row = std::move(aside);
+}
+
+// Writes rows that stand in each other's way, as those of a list that was put into another order.
+// False if that doesn't help; then they are as they were.
+bool TZRDataSetProvider::Exchange(const RowTarget& target, const std::deque<std::size_t>& places,
+                                  std::vector<DataRow>& rows) const {
+  if (places.size() < 2 || definition_.before_update_record) return false;
+  std::vector<DataRow> written = rows;
+  DbTransaction together(*db_.Connection());
+  try {
+    for (const std::size_t i : places) {
+      if (written[i].State() == RowState::Modified)
+        StepAside(target, static_cast<int>(i), written[i]);
+    }
+    for (const std::size_t i : places) {
+      auto response = UpdateResponse::Skip;
+      Apply(target, written[i], response);
+    }
+  } catch (const std::exception& failure) {
+    if (IsConflict(failure)) throw;
+    return false;
+  }
+  together.Commit();
+  rows = std::move(written);
+  return true;
 }
 
 void TZRDataSetProvider::Apply(const RowTarget& target, DataRow& row,

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <deque>
 #include <functional>
 #include <memory>
 #include <string>
@@ -140,6 +141,9 @@ class TZRDataSetProvider {
   RowTarget Target(const RowColumns& columns, bool refuse_stale) const;
   // Writes the row or throws the reason why not; then `response` tells how to go on.
   void Apply(const RowTarget& target, DataRow& row, UpdateResponse& response) const;
+  void StepAside(const RowTarget& target, int place, DataRow& row) const;
+  bool Exchange(const RowTarget& target, const std::deque<std::size_t>& places,
+                std::vector<DataRow>& rows) const;
   void Write(const RowTarget& target, RecordUpdate& update) const;
   void Merge(DataRow& row) const;
   DataRow Stored(const DataRow& row) const;

@@ -209,6 +209,27 @@ TEST_P(ProvidersTest, RowsTakeTheKeysThatOthersGiveUpInTheSameCall) {
             "1:0,2:1,3:2");
 }
 
+TEST_P(ProvidersTest, RowsChangePlacesInOneCall) {
+  AddPalette(4);
+  TZRClientDataSet& rows = module.Palettes;
+  ASSERT_TRUE(rows.Open());
+  for (const int gray_value : {1, 2, 0}) {  // the third one goes up to the first place
+    rows.Set("GRAYVALUE", gray_value);
+    rows.Next();
+  }
+  EXPECT_EQ(rows.ApplyUpdates(/*max_errors=*/0), 0);
+  const char* const kOrder =
+      "SELECT LIST(GRAYVALUE || ':' || RED) FROM (SELECT * FROM COLORPALETTE ORDER BY GRAYVALUE)";
+  EXPECT_EQ(Ask(kOrder), "0:2,1:0,2:1,3:3");
+
+  rows.First();
+  rows.Set("GRAYVALUE", 3);
+  rows.Next();
+  rows.Set("GRAYVALUE", 3);
+  EXPECT_EQ(rows.ApplyUpdates(/*max_errors=*/-1), 2) << "the last one keeps its place";
+  EXPECT_EQ(Ask(kOrder), "0:2,1:0,2:1,3:3");
+}
+
 TEST_P(ProvidersTest, UsersAreToldWhyARowIsNotWritten) {
   AddPalette(2);
   TZRClientDataSet& rows = module.Palettes;
