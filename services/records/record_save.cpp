@@ -260,7 +260,9 @@ void TakeOthersChanges(const std::string& session_guid, const TSeriesRecord& sto
     return;
   }
   const int study = form.InternalStudyID;
-  series_forms.Update(session_guid, form, stored);
+  TSeriesRecord present = stored;
+  present.InternalSeriesID = form.InternalSeriesID;  // it has got another key if it was moved
+  series_forms.Update(session_guid, form, present);
   form.InternalStudyID = study;
 }
 

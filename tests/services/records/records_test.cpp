@@ -334,6 +334,17 @@ TEST_F(RecordsTest, AnOlderFormOfASeriesKeepsWhatAColleagueHasCorrected) {
     EXPECT_EQ(saved.SeriesDescription, "Left knee");
     EXPECT_EQ(saved.BodyPartExamined, part);
   }
+
+  // Both move it to the study that it belongs to.
+  TSeriesRecord other;
+  other.InternalStudyID = Save(NewStudy("KNEE")).InternalStudyID;
+  other.Modality = "CT";
+  Save(other);
+  theirs = *clerk.GetSeriesRecordWithSeriesUID(series.SeriesInstanceUID);
+  theirs.InternalStudyID = series.InternalStudyID = other.InternalStudyID;
+  theirs.SeriesDescription = "Right knee";
+  clerk.SaveAndReturnUpdatedSeriesRecord(theirs, 0, "");
+  EXPECT_EQ(Save(series).SeriesDescription, "Right knee");
 }
 
 TEST_F(RecordsTest, WhatACallerSendsIsSavedWhereNoFormHasShownIt) {
