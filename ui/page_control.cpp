@@ -84,7 +84,7 @@ TZRcxPageControl::TZRcxPageControl(QWidget* parent) : QTabWidget(parent) {
 
 TZRcxTabSheet& TZRcxPageControl::DockForm(std::unique_ptr<TZRForm> form) {
   assert(form);
-  const QString title = form->windowTitle();
+  const QString title = form->windowTitle().replace('&', "&&");  // no letter to press with Alt
   const bool is_visible = form->isVisible();
   auto* sheet = new TZRcxTabSheet;
   sheet->SetForm(std::move(form));  // first, because a page that is added may show at once

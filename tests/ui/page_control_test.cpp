@@ -142,8 +142,8 @@ TEST_F(PageControl, ShowsAFormThatIsDockedWhereNoPageIsLeft) {
 }
 
 TEST_F(PageControl, DeletesAFormWithItsPageOrWhenAnotherTakesItsPlace) {
-  TZRcxTabSheet& sheet = pages.DockForm(std::make_unique<ReportForm>("D"));
-  EXPECT_EQ(pages.tabText(3), "D");
+  TZRcxTabSheet& sheet = pages.DockForm(std::make_unique<ReportForm>("Neck & spine"));
+  EXPECT_EQ(pages.tabText(3), "Neck && spine") << "so that the tab shows the title";
   sheet.SetForm(std::make_unique<TZRForm>());
   EXPECT_THAT(told, ElementsAre("releasing", "deleted"));
   sheet.SetForm(std::make_unique<ReportForm>("E"));
