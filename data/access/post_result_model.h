@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "contract/tessarondelrodltypes.h"
+#include "platform/exported.h"
 
 namespace station {
 
@@ -30,6 +31,7 @@ struct TDBPostResultModel {
 };
 
 // Takes over what a service answered. Returned numbers and texts join those of earlier answers.
-void DBPostResultInfoToModel(const TDBPostResultInfo& info, TDBPostResultModel& model);
+VEXDRA_EXPORTED void DBPostResultInfoToModel(const TDBPostResultInfo& info,
+                                             TDBPostResultModel& model);
 
 }  // namespace station

@@ -218,6 +218,7 @@ TEST_F(InstalledTest, AFrontEndKnowsAnEndedSessionFromOtherFailuresAndAnExpiredP
 #include "contract/login.h"
 #include "contract/priority.h"
 #include "data/access/client_dataset.h"
+#include "data/access/post_result_model.h"
 #include "foundation/date_groups.h"
 #include "host/command_dispatcher.h"
 #include "host/exceptions.h"
@@ -260,6 +261,9 @@ int main(int, char** arguments) {
   const TDateTime typed = ZRStrToDateTimeWithLocale("1961-04-12 08:30");
   std::cout << YearsBetweenDates(typed, EncodeDate(2024, 4, 11)) << " years, "
             << ZRDateTimeToFormatStr("hh:nn", GetTimeOfDay(typed)) << '\n';
+  TDBPostResultModel saved;
+  DBPostResultInfoToModel({}, saved);
+  return static_cast<int>(saved.Status);
 }
 )");
   const TestDatabase database;
