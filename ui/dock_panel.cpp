@@ -1,5 +1,6 @@
 #include "ui/dock_panel.h"
 
+#include <QApplication>
 #include <QCloseEvent>
 #include <QHBoxLayout>
 #include <QLabel>
@@ -7,6 +8,7 @@
 #include <QPainter>
 #include <QTimer>
 #include <QWindow>
+#include <algorithm>
 #include <chrono>
 #include <utility>
 #include <vector>
@@ -134,12 +136,22 @@ void TZRdxDockPanel::FollowForm(bool is_shown) {
   }
 }
 
+void TZRdxDockPanel::RaiseAbove(const QWidget& form) {
+  if (QApplication::activeModalWidget()) return;  // a question lies above them all
+  auto panels = form.findChildren<TZRdxDockPanel*>();
+  std::ranges::stable_sort(panels, {}, &TZRdxDockPanel::last_use_);
+  for (TZRdxDockPanel* panel : panels)
+    if (panel->isFloating() && !panel->isMaximized()) panel->raise();
+}
+
 void TZRdxDockPanel::ToggleMaximized() {
   is_shrinking_ = isMaximized();
   setWindowState(windowState() ^ Qt::WindowMaximized);
 }
 
 bool TZRdxDockPanel::event(QEvent* event) {
+  static int uses = 0;
+  if (event->type() == QEvent::WindowActivate && isFloating()) last_use_ = ++uses;
   if (event->type() == QEvent::MouseButtonDblClick && isFloating() &&
       titleBarWidget()->geometry().contains(static_cast<QMouseEvent*>(event)->pos())) {
     ToggleMaximized();

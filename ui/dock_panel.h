@@ -14,6 +14,9 @@ class TZRdxDockPanel : public QDockWidget {
   void setVisible(bool visible) override;
   // Closes a floating panel together with its form, and opens it again with that.
   void FollowForm(bool is_shown);
+  // Desktops put a form above its floating panels whenever the user clicks on it. This brings them
+  // back, but for those that fill a monitor: nobody would get to the form.
+  static void RaiseAbove(const QWidget& form);
 
   std::function<bool()> OnCloseQuery;  // false keeps the panel open
   std::function<void()> OnAfterClose;  // when the user has closed it; it still exists then
@@ -26,6 +29,7 @@ class TZRdxDockPanel : public QDockWidget {
  private:
   void ToggleMaximized();
 
+  int last_use_ = 0;  // counts up: of two panels, the one used last lies above the other
   bool is_closing_ = false;
   bool waits_for_form_ = false;
   bool is_shrinking_ = false;  // from the size of a monitor

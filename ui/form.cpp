@@ -500,6 +500,9 @@ bool TZRForm::event(QEvent* event) {
       for (auto* panel : findChildren<TZRdxDockPanel*>(Qt::FindDirectChildrenOnly))
         panel->FollowForm(isVisible());
       break;
+    case QEvent::WindowActivate:
+      TZRdxDockPanel::RaiseAbove(*this);
+      break;
     case QEvent::Move:
       place_timer_.start();
       break;
@@ -533,6 +536,8 @@ bool TZRForm::event(QEvent* event) {
 }
 
 bool TZRForm::eventFilter(QObject* watched, QEvent* event) {
+  if (event->type() == QEvent::MouseButtonPress && watched == windowHandle())
+    TZRdxDockPanel::RaiseAbove(*this);
   // An open menu or list has the keys for itself.
   if (event->type() == QEvent::KeyPress && watched == windowHandle() &&
       !QApplication::activePopupWidget()) {

@@ -139,6 +139,41 @@ TEST_F(DockPanel, GoesAndComesWithItsForm) {
   EXPECT_TRUE(panel.isVisible());
 }
 
+TEST_F(DockPanel, StaysAboveItsFormWhereTheUserClicks) {
+  struct Raised : QObject {
+    QStringList panels;
+    bool eventFilter(QObject* panel, QEvent* event) override {
+      if (event->type() == QEvent::ZOrderChange)
+        panels += static_cast<QWidget*>(panel)->windowTitle();
+      return false;
+    }
+  } raised;
+  TZRdxDockPanel docked("Docked"), maximized("Maximized"), report("Report");
+  for (TZRdxDockPanel* each : {&docked, &maximized, &report}) {
+    form.addDockWidget(Qt::LeftDockWidgetArea, each);
+    each->setFloating(each != &docked);
+  }
+  panel.setFloating(true);
+  maximized.showMaximized();
+  for (TZRdxDockPanel* each : {&report, &panel}) {
+    each->activateWindow();
+    QCoreApplication::processEvents();
+  }
+  for (TZRdxDockPanel* each : {&docked, &maximized, &report, &panel})
+    each->installEventFilter(&raised);
+
+  const QStringList in_their_order{"Report", "Series"};
+  form.activateWindow();
+  QCoreApplication::processEvents();
+  EXPECT_EQ(raised.panels, in_their_order);
+  raised.panels.clear();
+  QMouseEvent click(QEvent::MouseButtonPress, QPointF(400, 300),
+                    form.mapToGlobal(QPointF(400, 300)), Qt::LeftButton, Qt::LeftButton,
+                    Qt::NoModifier);
+  QCoreApplication::sendEvent(form.windowHandle(), &click);
+  EXPECT_EQ(raised.panels, in_their_order);
+}
+
 TEST_F(DockPanel, ZoomsItsFormWithTheMonitorItFloatsOn) {
   auto* inner = new TZRForm;
   panel.setWidget(inner);
