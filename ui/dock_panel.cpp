@@ -157,6 +157,8 @@ bool TZRdxDockPanel::event(QEvent* event) {
     ToggleMaximized();
     return true;
   }
+  // Dragged, one that fills a monitor would stay as large, with its buttons beyond the edge.
+  if (event->type() == QEvent::MouseButtonPress && isMaximized()) return true;
   // A panel floats again where it was last resized, for Qt. That shall neither be a whole monitor
   // nor the corner of one, from where a maximized panel goes back to its place.
   if (event->type() == QEvent::Resize && isMaximized()) return QWidget::event(event);

@@ -61,6 +61,7 @@ TEST_F(DockPanel, FloatsAsAWindowThatMaximizes) {
   const QRect bounds = panel.geometry();
 
   SendMouse(panel, QEvent::MouseButtonDblClick, Caption(panel));
+  DragCaption(panel, Caption(panel) + QPoint(100, 100));
   EXPECT_TRUE(panel.isMaximized());
   SendMouse(panel, QEvent::MouseButtonDblClick, Caption(panel));
   EXPECT_FALSE(panel.isMaximized());
