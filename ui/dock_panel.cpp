@@ -115,6 +115,9 @@ void TZRdxDockPanel::setVisible(bool visible) {
   if (visible && isFloating() && !is_dragged && windowType() == Qt::Tool)
     setWindowFlags((windowFlags() & ~Qt::WindowType_Mask) | Qt::Window);
   const bool appears = visible && isFloating() && !is_dragged && !isVisible();
+  // Qt keeps a panel that lies behind another one's tab somewhere beyond the screen.
+  if (appears && !QGuiApplication::screenAt(geometry().center()) && parentWidget())
+    move(parentWidget()->mapToGlobal(QPoint()));
   QDockWidget::setVisible(visible);
   if (!appears) return;
   // Not every desktop tells where it has put a window without a frame. Qt may take the corner of

@@ -88,6 +88,18 @@ TEST_F(DockPanel, FloatsAgainWhereItWasBeforeItWasMaximized) {
   }
 }
 
+TEST_F(DockPanel, FloatsWhereItIsSeenAlsoFromBehindAnother) {
+  TZRdxDockPanel front("Front");
+  form.addDockWidget(Qt::LeftDockWidgetArea, &front);
+  form.tabifyDockWidget(&panel, &front);
+  for (TZRdxDockPanel* each : {&panel, &front}) {
+    each->raise();
+    QCoreApplication::processEvents();
+  }
+  panel.setFloating(true);
+  EXPECT_TRUE(form.geometry().contains(panel.geometry().center()));
+}
+
 TEST_F(DockPanel, OpensAsNarrowAsUsersCanMakeIt) {
   EXPECT_EQ(panel.width(), panel.minimumSizeHint().width());
 }
