@@ -943,6 +943,31 @@ TEST_F(SendingTest, RulesSayWhereAStudyGoes) {
     Execute("DELETE FROM ROUTINGLIST WHERE RULEID = '5'");
   }
 
+  // Physicians get accounts, with more to their names than devices write.
+  Execute("UPDATE STUDYPLAYERLIST SET LASTNAME = 'MUELLER', FIRSTNAME = 'ANN'");
+  const auto goes_to = [&](const char* physician) {
+    AddRule(5, {{"REFERRINGPHYSICIAN", physician}});
+    const int count =
+        Number("SELECT COUNT(*) FROM FIND_ROUTES('" + Uid(1) + "') WHERE RULEID = '5'");
+    Execute("DELETE FROM ROUTINGLIST WHERE RULEID = '5'");
+    return count == 1;
+  };
+  EXPECT_TRUE(goes_to("MUELLER^ANN"));
+  Insert("USERLIST", {{"USERNAME", "ann"},
+                      {"LASTNAME", "Müller"},
+                      {"FIRSTNAME", "Ann"},
+                      {"MIDDLENAME", "Eve"},
+                      {"NAMEPREFIX", "Dr."}});
+  Execute("UPDATE STUDYPLAYERLIST SET USERID = NULL");
+  for (const char* name : {"MUELLER^ANN", "Müller^Ann", "Müller^Ann^Eve^Dr.^", "Müller^Ann^E"}) {
+    EXPECT_TRUE(goes_to(name)) << name;
+  }
+  for (const char* name : {"Müller", "Müller^Joan", "Müller^Ann^Joan", "Miller^Ann", "M^ANN"}) {
+    EXPECT_FALSE(goes_to(name)) << name;
+  }
+  Insert("USERLIST", {{"USERNAME", "other"}, {"LASTNAME", "Müller"}, {"FIRSTNAME", "Ann"}});
+  EXPECT_FALSE(goes_to("Müller^Ann")) << "somebody else's name";
+
   // Whatever the station's title is today.
   Execute("UPDATE SERVICELIST SET AETITLE = 'Ct_Room'");
   AddRule(7, {{"RECEIVEDAETITLE", "Ct_Room"}});
