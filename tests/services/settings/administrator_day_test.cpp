@@ -683,7 +683,8 @@ TEST_F(AdministratorDayTest, TwoUsersBecomeOneAndNothingOfEitherIsLost) {
   Execute(
       "UPDATE USERLIST SET FAXNUMBER = '1', AUTOFAXLIST = 'APPROVED', EMAIL = 'old',"
       " AUTOEMAILLIST = 'APPROVED', CITY = 'Old', ZIPCODE = 'Old', ID = '1234567893',"
-      " LICENSENUMBER = '7', LICENSESTATE = 'IL', CELLPHONE = '2' WHERE USERNAME = 'smyth'");
+      " LICENSENUMBER = '7', LICENSESTATE = 'IL', CELLPHONE = '2', PHYSICIANSPECIALTYTYPEID = 3"
+      " WHERE USERNAME = 'smyth'");
   Execute(
       "UPDATE USERLIST SET FAXNUMBER = '', EMAIL = 'new', CITY = 'New', LICENSENUMBER = '8'"
       " WHERE USERNAME = 'smith'");
@@ -712,7 +713,8 @@ TEST_F(AdministratorDayTest, TwoUsersBecomeOneAndNothingOfEitherIsLost) {
             1)
       << "reports go on reaching the user";
   EXPECT_EQ(Number("SELECT COUNT(*) FROM USERLIST WHERE USERNAME = 'smith' AND ID = '1234567893'"
-                   " AND CELLPHONE = '2' AND LICENSENUMBER = '8' AND LICENSESTATE IS NULL"),
+                   " AND CELLPHONE = '2' AND LICENSENUMBER = '8' AND LICENSESTATE IS NULL"
+                   " AND PHYSICIANSPECIALTYTYPEID = 3"),
             1);
   EXPECT_THAT(Presets(LogIn("smith")), testing::UnorderedElementsAre("Bone", "Lung"));
   EXPECT_EQ(Number("SELECT COUNT(*) FROM CONFIG WHERE USERNAME = 'smith'"
