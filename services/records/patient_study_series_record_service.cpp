@@ -160,8 +160,15 @@ class TPatientStudySeriesRecordService : public TZRSecureRemoteADODataModule,
     const bool was_read = WasMadeAndSigned(study);
     // Series that come into a study at the same time may count to the same number, and the study
     // may be deleted meanwhile.
-    const std::string uid = ChangeRecords(
-        *this, [&] { return SaveSeriesRecord(*this, AModifiedSeriesRecord, editor); });
+    const std::string uid = ChangeRecords(*this, [&] {
+      const std::string saved = SaveSeriesRecord(*this, AModifiedSeriesRecord, editor);
+      // Whoever may only correct descriptions must not give images to another patient.
+      if (stored && ReadSeries(*this, saved)->InternalStudyID != stored->InternalStudyID &&
+          !HasRight("CANUPDATESTUDYINFO")) {
+        throw EZRRemoteException("Moving a series needs the right CANUPDATESTUDYINFO");
+      }
+      return saved;
+    });
     if (!was_read && WasMadeAndSigned(study)) CountAsRead(*this, study, true);
     if (stored && stored->InternalStudyID != study) {
       AwaitAmendments(*this, study, stored->InternalStudyID);

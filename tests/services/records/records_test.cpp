@@ -510,8 +510,15 @@ TEST_F(RecordsTest, SeriesGetWhatTheyComeWithout) {
   EXPECT_EQ(there.SeriesNumber, number);
   EXPECT_EQ(there.SeriesDescription, "saved twice");
   AddUser("clerk");
-  Execute("UPDATE ROLELIST SET CANUPDATESTUDYINFO = 'Y' WHERE ROLENAME = 'clerk'");
+  Execute("UPDATE ROLELIST SET CANMODIFYDESCRIPTIONS = 'Y' WHERE ROLENAME = 'clerk'");
   CoPatientStudySeriesRecordService clerk(LogIn("clerk"));
+  TSeriesRecord described = *clerk.GetSeriesRecordWithSeriesUID(first.SeriesInstanceUID);
+  described = *clerk.SaveAndReturnUpdatedSeriesRecord(described, 0, "");
+  described.InternalStudyID = study;
+  EXPECT_THAT([&] { clerk.SaveAndReturnUpdatedSeriesRecord(described, 0, ""); },
+              ThrowsMessage<std::exception>(HasSubstr("needs the right CANUPDATESTUDYINFO")));
+  EXPECT_EQ(read(first).InternalStudyID, there.InternalStudyID);
+  Execute("UPDATE ROLELIST SET CANUPDATESTUDYINFO = 'Y' WHERE ROLENAME = 'clerk'");
   EXPECT_THAT([&] { clerk.SaveAndReturnUpdatedSeriesRecord(first, 0, ""); },
               ThrowsMessage<std::exception>(HasSubstr("moved")))
       << "the form was opened before";
