@@ -81,14 +81,21 @@ IntArray FacilitiesFor(DbClient& db, TStudyPlayerType type, int user_id) {
 }
 
 // The only one where the player may have the role, or the one that the study named for it so far.
-std::optional<int> FacilityOf(DbClient& db, TStudyPlayerType type, const IntArray& possible,
+// The practice of another referring physician doesn't stay: it would get the letters, and see the
+// study.
+std::optional<int> FacilityOf(DbClient& db, const TStudyPlayer& player, const IntArray& possible,
                               int study) {
   if (possible.size() == 1) return possible.front();
-  const auto present = Value<int>(db, {"SELECT INTERNALFACILITYID FROM STUDYPLAYERLIST"
-                                       " WHERE INTERNALSTUDYID = ? AND PLAYERTYPE = ?",
-                                       study, type});
-  const bool fits = possible.empty() || (present && std::ranges::count(possible, *present) > 0);
-  return fits ? present : std::nullopt;
+  OpenQuery present(db, {"SELECT INTERNALFACILITYID, LASTNAME FROM STUDYPLAYERLIST"
+                         " WHERE INTERNALSTUDYID = ? AND PLAYERTYPE = ?",
+                         study, player.PlayerType});
+  if (!present.Fetch() || present[0].IsNull()) return std::nullopt;
+  const int facility = present[0].AsInteger();
+  const std::string name = present[1].AsString();
+  const bool fits = possible.empty() ? player.PlayerType != sptReferringPhysician || name.empty() ||
+                                           SameText(name, Trim(player.LastName))
+                                     : std::ranges::count(possible, facility) > 0;
+  return fits ? std::optional(facility) : std::nullopt;
 }
 
 bool HasFacility(TStudyPlayerType type) {
@@ -311,7 +318,7 @@ void AssignStudyPlayer(DbClient& db, const TStudyPlayer& player, const IntArray&
       is_open ? FacilitiesFor(db, player.PlayerType, KnownUser(db, player, user_id)) : IntArray();
   for (const int study : studies) {
     WritePlayer(db, study, type, player, user_id,
-                is_open ? FacilityOf(db, player.PlayerType, possible, study) : facility);
+                is_open ? FacilityOf(db, player, possible, study) : facility);
   }
 }
 

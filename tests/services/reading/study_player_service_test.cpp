@@ -355,6 +355,18 @@ TEST_F(StudyPlayerServiceTest, AStudyThatADeviceTellsOfComesFromTheOnlyPracticeO
               facility)
         << middle_name;
   }
+
+  TStudyPlayer physician;
+  physician.PlayerType = TStudyPlayerType::sptReferringPhysician;
+  for (const auto& [name, facility] : {std::pair("Karev", 9), {"House", 0}, {"Grey", 0}}) {
+    physician.LastName = name;
+    physician.MiddleName = facility ? "A." : "";
+    players_.AssignStudiesToPlayer(physician, {Uid(2)}, "", "");
+    EXPECT_EQ(Number("SELECT COALESCE(REFERRINGFACILITY, 0) FROM WORKLISTDISPLAY"
+                     " WHERE INTERNALSTUDYID = 2"),
+              facility)
+        << name << " it was, says the desk";
+  }
 }
 
 TEST_F(StudyPlayerServiceTest, ListsShowReadersByTheirPresentName) {
