@@ -158,6 +158,11 @@ TZRPSAttribute& TZRPicture::Attached() const {
   return state_->PSAttribute;
 }
 
+const std::shared_ptr<TZRDicomPS>& TZRPicture::DicomPS() const {
+  Attached();
+  return state_;
+}
+
 void TZRPicture::Invalidate() {
   has_old_image_ = true;
   Repaint();

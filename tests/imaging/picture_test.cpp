@@ -414,6 +414,17 @@ TEST_F(PictureTest, TwoPicturesShareAState) {
   EXPECT_TRUE(other.Undo()) << "of the window";
   EXPECT_EQ(window_of(image_), width);
 
+  const auto turn_of = [&](const std::shared_ptr<TZRDicomImage>& image) {
+    Attribute().AttachImage(image, 0);
+    return Attribute().DisplayedAreaInfo().RotationAngle;
+  };
+  picture_.Draw(kScreen);
+  other.Draw(kScreen);
+  picture_.DicomPS()->PSAttribute.SetRotationAngle(90);
+  EXPECT_EQ(turn_of(second), 0) << "drawn last";
+  EXPECT_EQ(turn_of(image_), 90);
+  EXPECT_TRUE(picture_.Undo());
+
   Attribute().ImageSelectedAll = true;
   Drag({500, 100}, {560, 100});
   EXPECT_NE(window_of(image_), width);
