@@ -213,14 +213,15 @@ DbValue FreeNumber(DbClient& db, int number, const std::string& study_uid) {
   return number < 1 || IsNumberTaken(db, number, study_uid) ? DbValue() : DbValue(number);
 }
 
-// The number that a form gives a series of the study. A form from before the series came there has
-// its former one, which may be that of another series here.
-int ChosenNumber(DbClient& db, const TSeriesRecord& form, const TSeriesRecord& stored) {
+// The number that a form gives a series of the study. A form that the station doesn't know may be
+// from before the series came there, and have a former number, which another series has here.
+int ChosenNumber(DbClient& db, const TSeriesRecord& form, const TSeriesRecord& stored,
+                 bool is_known) {
   const int number = form.SeriesNumber;
   if (number == stored.SeriesNumber || !IsNumberTaken(db, number, stored.StudyInstanceUID)) {
     return number;
   }
-  if (form.SeriesTimeStamp < stored.SeriesTimeStamp) return stored.SeriesNumber;
+  if (!is_known && form.SeriesTimeStamp < stored.SeriesTimeStamp) return stored.SeriesNumber;
   throw EPatStudySeriesRecordService("Another series of the study has the number " +
                                      std::to_string(number) + ".");
 }
@@ -251,19 +252,21 @@ void CheckIsStillThere(DbClient& db, const TSeriesRecord& form, const TSeriesRec
 }
 
 // What the user has left alone stays as others have changed it. The study is up to the caller.
-void TakeOthersChanges(const std::string& session_guid, const TSeriesRecord& stored,
+// Returns whether the station knows the form.
+bool TakeOthersChanges(const std::string& session_guid, const TSeriesRecord& stored,
                        TSeriesRecord& form) {
   const RecordPointer shown = series_forms.Find(session_guid, form);
   // Series of several studies may have the same key.
   if (!shown.Get() || static_cast<const TSeriesRecord&>(*shown.Get()).SeriesInstanceUID !=
                           stored.SeriesInstanceUID) {
-    return;
+    return false;
   }
   const int study = form.InternalStudyID;
   TSeriesRecord present = stored;
   present.InternalSeriesID = form.InternalSeriesID;  // it has got another key if it was moved
   series_forms.Update(session_guid, form, present);
   form.InternalStudyID = study;
+  return true;
 }
 
 // Whether the patient was merged, or the ID is by now a former one of another patient. A form that
@@ -464,6 +467,7 @@ std::string SaveSeriesRecord(DbClient& db, TSeriesRecord series, const StudyEdit
   Value<int>(db, {"SELECT 1 FROM GENERALSERIES WHERE SERIESINSTANCEUID = ? WITH LOCK",
                   series.SeriesInstanceUID});
   const Ref<TSeriesRecord> stored = ReadSeries(db, series.SeriesInstanceUID);
+  bool is_known = false;
   if (stored) {
     if (HasFollowedSince(db, series)) series.InternalStudyID = stored->InternalStudyID;
     CheckIsStillThere(db, series, *stored, editor);
@@ -478,7 +482,7 @@ std::string SaveSeriesRecord(DbClient& db, TSeriesRecord series, const StudyEdit
             {"STUDY", chosen},
             {"PLACE", series.InternalStudyID}});
     }
-    TakeOthersChanges(editor.session_guid, *stored, series);
+    is_known = TakeOthersChanges(editor.session_guid, *stored, series);
   } else if (!series.SeriesInstanceUID.empty() && series.SeriesTimeStamp > 0) {
     // It was there when the form was read.
     throw EPatStudySeriesRecordService("The series has been deleted.");
@@ -499,7 +503,7 @@ std::string SaveSeriesRecord(DbClient& db, TSeriesRecord series, const StudyEdit
   ColumnValues columns = ColumnsOf(editor);
   if (stored && stored->InternalStudyID == series.InternalStudyID) {
     row.InternalSeriesID = stored->InternalSeriesID;
-    row.SeriesNumber = ChosenNumber(db, series, *stored);
+    row.SeriesNumber = ChosenNumber(db, series, *stored, is_known);
   } else {
     const DbValue number = FreeNumber(db, series.SeriesNumber, *study_uid);
     const Call identity(db, "BI_SERIES_PROC",

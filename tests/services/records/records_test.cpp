@@ -339,12 +339,16 @@ TEST_F(RecordsTest, AnOlderFormOfASeriesKeepsWhatAColleagueHasCorrected) {
   TSeriesRecord other;
   other.InternalStudyID = Save(NewStudy("KNEE")).InternalStudyID;
   other.Modality = "CT";
+  other.SeriesNumber = 7;
   Save(other);
   theirs = *clerk.GetSeriesRecordWithSeriesUID(series.SeriesInstanceUID);
   theirs.InternalStudyID = series.InternalStudyID = other.InternalStudyID;
   theirs.SeriesDescription = "Right knee";
   clerk.SaveAndReturnUpdatedSeriesRecord(theirs, 0, "");
   EXPECT_EQ(Save(series).SeriesDescription, "Right knee");
+  series.SeriesNumber = other.SeriesNumber;
+  EXPECT_THAT([&] { Save(series); }, ThrowsMessage<std::exception>(
+                                         HasSubstr("Another series of the study has the number")));
 }
 
 TEST_F(RecordsTest, WhatACallerSendsIsSavedWhereNoFormHasShownIt) {
