@@ -230,6 +230,12 @@ RowSet TZRDataSetProvider::ApplyUpdates(const RowSet& delta, int max_errors) con
   auto response = UpdateResponse::Skip;
   std::deque<std::size_t> rows(result.rows.size());
   std::iota(rows.begin(), rows.end(), 0);
+  if (Reorders(target, result.rows)) {
+    // Of two who do so at once, each might wait for a row of the other. So all begin with the same.
+    ProviderQuery first(&db_, "SELECT 1 FROM \"" + target.table + "\" ROWS 1 WITH LOCK");
+    first.Open();
+    first.Fetch();
+  }
   std::size_t in_vain = 0;  // rows that found their key taken since the last one was written
   while (!rows.empty() && response != UpdateResponse::Abort) {
     const std::size_t i = rows.front();
@@ -262,6 +268,22 @@ RowSet TZRDataSetProvider::ApplyUpdates(const RowSet& delta, int max_errors) con
   return result;
 }
 
+// Whether a row is to get the number that another changed row has.
+bool TZRDataSetProvider::Reorders(const RowTarget& target, const std::vector<DataRow>& rows) const {
+  if (definition_.before_update_record) return false;
+  return std::ranges::any_of(target.columns, [&](std::size_t column) {
+    std::set<DbValue::Storage> left;
+    for (const DataRow& row : rows) {
+      if (row.IsModified(column)) left.insert(row.OldValue(column).Get());
+    }
+    return std::ranges::any_of(rows, [&](const DataRow& row) {
+      const DbValue::Storage& value = row[column].Get();
+      return row.IsModified(column) && std::holds_alternative<std::int64_t>(value) &&
+             left.contains(value);
+    });
+  });
+}
+
 // Gives a changed row numbers that no other one has, until its own are written.
 void TZRDataSetProvider::StepAside(const RowTarget& target, int place, DataRow& row) const {
   constexpr std::int64_t kFree = -10'000;
@@ -286,7 +308,7 @@ void TZRDataSetProvider::StepAside(const RowTarget& target, int place, DataRow& 
 // False if that doesn't help; then they are as they were.
 bool TZRDataSetProvider::Exchange(const RowTarget& target, const std::deque<std::size_t>& places,
                                   std::vector<DataRow>& rows) const {
-  if (places.size() < 2 || definition_.before_update_record) return false;
+  if (places.size() < 2 || !Reorders(target, rows)) return false;
   std::vector<DataRow> written = rows;
   DbTransaction together(*db_.Connection());
   try {

@@ -141,6 +141,7 @@ class TZRDataSetProvider {
   RowTarget Target(const RowColumns& columns, bool refuse_stale) const;
   // Writes the row or throws the reason why not; then `response` tells how to go on.
   void Apply(const RowTarget& target, DataRow& row, UpdateResponse& response) const;
+  bool Reorders(const RowTarget& target, const std::vector<DataRow>& rows) const;
   void StepAside(const RowTarget& target, int place, DataRow& row) const;
   bool Exchange(const RowTarget& target, const std::deque<std::size_t>& places,
                 std::vector<DataRow>& rows) const;
