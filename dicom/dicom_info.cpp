@@ -229,6 +229,8 @@ std::string FirstValue(std::string_view text) {
 
 int IntegerValue(std::string_view text) {
   if (text.starts_with('+')) text.remove_prefix(1);
+  const std::size_t point = std::min(text.find('.'), text.size());
+  if (text.find_first_not_of(".0", point) == text.npos) text = text.substr(0, point);  // "12.0"
   int value = 0;
   const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
   return error == std::errc() && end == text.data() + text.size() ? value : 0;

@@ -71,6 +71,11 @@ TEST(Attribute, ReadsAndWritesByItsRules) {
     patient.SetTagStr({0x0010, 0x1020}, size);
     EXPECT_EQ(patient.PatientsSize(), 0) << size;
   }
+  for (const auto& [text, number] :
+       {std::pair("+12", 12), {"12.0", 12}, {"-3.", -3}, {"100", 100}, {"1.5", 0}, {"1\\2", 0}}) {
+    patient.SetTagStr({0x0020, 0x0013}, text);
+    EXPECT_EQ(patient.GetTagIS({0x0020, 0x0013}), number) << text;
+  }
 }
 
 TEST(Attribute, LeavesNothingBesideItThatIsWrongNow) {
