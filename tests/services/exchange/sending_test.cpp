@@ -615,6 +615,35 @@ TEST_F(SendingTest, FaxesThatFailedAreSentAgain) {
   EXPECT_EQ(Number(again), 3);
   queues.DeleteFaxItemsFromQueue({3});
   EXPECT_EQ(Number(again), 0) << "it is cancelled";
+
+  // Reports that were amended meanwhile, twice.
+  Execute("DELETE FROM FAXPOSTQUEUE");
+  for (const std::string version : {"1.1.1", "1.1.2", "1.1.3"}) {
+    if (version == "1.1.3") {
+      Insert("SERIESOBJECTS", {{"SOPINSTANCEUID", version}, {"SERIESINSTANCEUID", "1.1"}});
+    }
+    Insert("SROBJECTS", {{"SOPINSTANCEUID", version}, {"VERIFIED", "Y"}});
+    if (version == "1.1.1") continue;
+    Insert("SRPREDECESSORDOCUMENTS",
+           {{"REFSOPINSTANCEUID", version},
+            {"PREDSOPINSTANCEUID", version == "1.1.2" ? "1.1.1" : "1.1.2"}});
+  }
+  Insert("FAXLOG", {{"SOPINSTANCEUID", "1.1.3"}, {"RECIPIENTNUMBER", "7"}});
+  for (const int number : {6, 7}) {
+    Insert("FAXPOSTQUEUE", {{"SOPINSTANCEUID", "1.1.1"},
+                            {"RECIPIENTNUMBER", number},
+                            {"STATUS", -100},
+                            {"TEMPFAXFILE", "1.tif"}});
+  }
+  Insert("RPTEXPORTQUEUE", {{"SOPINSTANCEUID", "1.1.1"}, {"STATUS", -100}});
+  queues.RetryAllFailedFaxItems();
+  queues.ReportExportRetryFailedItems();
+  const auto connection = BorrowConnection(*GetADODBPool());
+  EXPECT_EQ(
+      ReadRows(*connection, "SELECT SOPINSTANCEUID, RECIPIENTNUMBER, STATUS FROM FAXPOSTQUEUE"),
+      "1.1.3 6 3")
+      << "the other one has it";
+  EXPECT_EQ(ReadRows(*connection, "SELECT SOPINSTANCEUID, STATUS FROM RPTEXPORTQUEUE"), "1.1.3 0");
 }
 
 TEST_F(SendingTest, AnExamIsCompleteWhenItsLastStepIs) {
