@@ -268,9 +268,10 @@ RowSet TZRDataSetProvider::ApplyUpdates(const RowSet& delta, int max_errors) con
   return result;
 }
 
-// Whether a row is to get the number that another changed row has.
+// Whether a row is to get the number that another changed row has. Lists of patients and exams have
+// a key, and much follows their numbers: these can't be exchanged.
 bool TZRDataSetProvider::Reorders(const RowTarget& target, const std::vector<DataRow>& rows) const {
-  if (definition_.before_update_record) return false;
+  if (!definition_.key.empty() || definition_.before_update_record) return false;
   return std::ranges::any_of(target.columns, [&](std::size_t column) {
     std::set<DbValue::Storage> left;
     for (const DataRow& row : rows) {

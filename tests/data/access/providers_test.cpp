@@ -211,7 +211,7 @@ TEST_P(ProvidersTest, RowsTakeTheKeysThatOthersGiveUpInTheSameCall) {
 
 TEST_P(ProvidersTest, RowsChangePlacesInOneCall) {
   AddPalette(4);
-  TZRClientDataSet& rows = module.Palettes;
+  TZRClientDataSet& rows = module.Unkeyed;
   ASSERT_TRUE(rows.Open());
   for (const int gray_value : {1, 2, 0}) {  // the third one goes up to the first place
     rows.Set("GRAYVALUE", gray_value);
