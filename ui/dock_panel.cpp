@@ -145,6 +145,10 @@ void TZRdxDockPanel::RaiseAbove(const QWidget& form) {
   std::ranges::stable_sort(panels, {}, &TZRdxDockPanel::last_use_);
   for (TZRdxDockPanel* panel : panels)
     if (panel->isFloating() && !panel->isMaximized()) panel->raise();
+  // Desktops keep these above the form by themselves, but not above its panels.
+  for (QWidget* own : form.findChildren<QWidget*>())
+    if (own->isVisible() && (own->windowType() == Qt::Dialog || own->windowType() == Qt::Tool))
+      own->raise();
 }
 
 void TZRdxDockPanel::ToggleMaximized() {

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <QApplication>
+#include <QDialog>
 #include <QMouseEvent>
 #include <QScreen>
 #include <QWindow>
@@ -172,10 +173,13 @@ TEST_F(DockPanel, StaysAboveItsFormWhereTheUserClicks) {
     each->activateWindow();
     QCoreApplication::processEvents();
   }
-  for (TZRdxDockPanel* each : {&docked, &maximized, &report, &panel})
+  QDialog find(&form);
+  find.setWindowTitle("Find");
+  find.show();
+  for (QWidget* each : QWidgetList{&docked, &maximized, &report, &panel, &find})
     each->installEventFilter(&raised);
 
-  const QStringList in_their_order{"Report", "Series"};
+  const QStringList in_their_order{"Report", "Series", "Find"};
   form.activateWindow();
   QCoreApplication::processEvents();
   EXPECT_EQ(raised.panels, in_their_order);
