@@ -391,6 +391,8 @@ class TMessageService : public ClinicalDocumentOperations {
       if (is_caller && own.AddressType == kUserAddress) message.FromUserAddress = own.Address;
       if (ZRUpperCase(own.Address) != ZRUpperCase(message.FromUserAddress)) continue;
       message.FromUserName = own.AddressName;
+      // Answers go by it, and front ends may name the address alone.
+      if (!is_caller && message.AddressType == kUserAddress) message.AddressType = own.AddressType;
       return {};
     }
     return "Invalid address : " + message.FromUserAddress;

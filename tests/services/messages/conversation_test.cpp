@@ -866,6 +866,22 @@ TEST_F(ConversationTest, TheAddressBookOffersWhoCanBeReached) {
   EXPECT_EQ(ann.Messages().GetAddressList(query)[0].AddressName, "Doe") << "more likely meant";
 }
 
+TEST_F(ConversationTest, AnswersToAMailboxReachAllWhoShareIt) {
+  Execute("INSERT INTO MAILBOX (MAILBOXID, MAILBOXNAME) VALUES (7, 'BOX')");
+  Execute(
+      "INSERT INTO MAILBOXUSER (MAILBOXID, USERID) SELECT 7, USERID FROM USERLIST"
+      " WHERE USERNAME IN ('ANN', 'CID')");
+  TMessageInfo letter = Letter(ann, {"BOB"});
+  letter.FromUserAddress = "BOX";  // and the AddressType of a new record
+  ASSERT_EQ(ann.Sends(letter), "");
+  const TMessageInfo question = bob.Latest();
+  TMessageInfo answer = Letter(bob, {question.FromUserAddress});
+  answer.ReplyMessageID = question.MessageID;
+  answer.ToUserList[0].AddressType = question.AddressType;
+  ASSERT_EQ(bob.Sends(answer), "");
+  EXPECT_THAT(cid.Sees(), SizeIs(1));
+}
+
 TEST_F(ConversationTest, MessagesOutliveTheirMailbox) {
   Execute("INSERT INTO MAILBOX (MAILBOXID, MAILBOXNAME) VALUES (7, 'BOX')");
   Execute("INSERT INTO MAILBOXUSER (MAILBOXID, USERID) VALUES (7, :ID)", {{"ID", cid.id}});
