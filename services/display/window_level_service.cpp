@@ -55,7 +55,11 @@ class TWindowLevelService : public TZRSecureRemoteADODataModule, public IWindowL
                            const IntArray& ADeletionIDs, TWindowLevelInfoList& SuccessModels,
                            TWindowLevelInfoList& FailureModels, IntArray& OldSuccessIDs,
                            TDBPostResultInfo& DBPostResultInfo) override {
-    DBPostResultInfo = BatchSave(*this, kPresets, AUpdatesAndInserts, ADeletionIDs, SuccessModels,
+    TWindowLevelInfoList presets = AUpdatesAndInserts;
+    for (TWindowLevelInfo& preset : presets) {
+      if (preset.UserID == 0) preset.UserID = SessionUserID();  // nobody else would be offered it
+    }
+    DBPostResultInfo = BatchSave(*this, kPresets, presets, ADeletionIDs, SuccessModels,
                                  FailureModels, OldSuccessIDs,
                                  {.owner = MayActForOthers() ? 0 : SessionUserID(),
                                   .details = [](const TWindowLevelInfo& preset) {

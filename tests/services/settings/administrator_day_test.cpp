@@ -400,6 +400,7 @@ TEST_F(AdministratorDayTest, PhysiciansHaveTheirPresetsAndThoseOfThePractice) {
   EXPECT_THAT(Presets(LogIn("jones")), ElementsAre("Lung", "Liver"));
   EXPECT_THAT(CoWindowLevelService(physician).GetWindowLevelNameList(),
               ElementsAre("Lung", "Bone", "Liver"));
+  EXPECT_GT(PostPresets(admin, {Preset("Own", 0)}).saved[0].UserID, 0);
 
   // Stations know the practice's presets by name.
   TStationServiceInfo scanner = Station("Scanner");
