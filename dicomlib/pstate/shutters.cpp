@@ -109,7 +109,8 @@ OFCondition Shutters::read(DcmItem& dataset) {
 
   presentation_value = GetUint16Element(&dataset, DCM_ShutterPresentationValue);
   const bool shapes = named[0] || named[1] || named[2];
-  if ((shapes || bitmap) && !FindElement(&dataset, DCM_ShutterPresentationValue))
+  const bool may_lack_value = FindElement(&dataset, DCM_Rows);  // as an image
+  if ((shapes || bitmap) && !may_lack_value && !FindElement(&dataset, DCM_ShutterPresentationValue))
     refuse("shutter used but shutterPresentationValue absent or VM != 1");
   if (shapes && bitmap) refuse("both bitmap and rect/circ/poly shutter specified");
   if (used_[0] || used_[1] || used_[2]) removeShutter(Shutter::Bitmap);

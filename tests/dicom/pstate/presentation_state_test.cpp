@@ -244,6 +244,8 @@ TEST_F(PresentationStateTest, TheShutterOfOneXRayHidesNoOther) {
     return image;
   };
   const auto first = make_x_ray(1, "30"), alike = make_x_ray(2, "30"), other = make_x_ray(3, "60");
+  EXPECT_TRUE(quennic::Shutters().read(*first->DicomInfo().Dataset()).good())
+      << "front ends would print a fault at each change";
   for (const bool has_user_set_it : {false, true}) {
     const auto object = TZRDicomPS::CreateFromImage(*first);
     TZRPSAttribute& state = object->PSAttribute;
