@@ -118,12 +118,16 @@ class TPatientStudySeriesRecordService : public TZRSecureRemoteADODataModule,
 
   Ref<TDetailedStudyRecord> SaveAndReturnUpdatedStudyRecord(
       const TStudyRecord& AModifiedStudyRecord, int AUserID, const std::string&) override {
-    const int patient = AModifiedStudyRecord.InternalPatientID;
+    TStudyRecord form = AModifiedStudyRecord;
+    const auto stored = ReadStudy(*this, form.InternalStudyID);
+    // The patient may have been merged since the form was opened.
+    const int present = PresentPatientKey(*this, form.InternalPatientID);
+    if (!stored || stored->InternalPatientID == present) form.InternalPatientID = present;
+    const int patient = form.InternalPatientID;
     if (!ReadPatient(*this, patient, Alone)) {
       throw EPatStudySeriesRecordService("Study record is mapped to invalid Internal Patient ID.");
     }
     CheckSees(patient);
-    const auto stored = ReadStudy(*this, AModifiedStudyRecord.InternalStudyID);
     if (stored && stored->InternalPatientID != patient) CheckSees(stored->InternalPatientID);
     const char* const right = stored ? "CANUPDATESTUDYINFO" : "CANCREATENEWSTUDY";
     if (!HasRight(right)) {
@@ -133,7 +137,7 @@ class TPatientStudySeriesRecordService : public TZRSecureRemoteADODataModule,
 
     std::optional<StudyFileMove> files;
     if (stored && stored->InternalPatientID != patient) {
-      CheckHasSameOwner(*this, AModifiedStudyRecord, *stored);
+      CheckHasSameOwner(*this, form, *stored);
       // Within another service's change that one moves them afterwards.
       if (!Connection()->InTransaction()) {
         files.emplace(*this, stored->InternalStudyID, stored->InternalPatientID, patient);
@@ -142,7 +146,7 @@ class TPatientStudySeriesRecordService : public TZRSecureRemoteADODataModule,
     const StudyEditor editor = Editor(UserName(AUserID));
     const auto save = [&] {
       LockPatients(*this, {patient, stored ? stored->InternalPatientID : patient});
-      const int key = SaveStudyRecord(*this, AModifiedStudyRecord, stored.IsPresent(), editor);
+      const int key = SaveStudyRecord(*this, form, stored.IsPresent(), editor);
       if (files) files->RecordFiles(*this);
       return key;
     };

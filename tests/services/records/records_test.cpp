@@ -438,6 +438,24 @@ TEST_F(RecordsTest, AFormDoesNotUndoTheMergeOfItsPatient) {
   }
 }
 
+TEST_F(RecordsTest, AFormOfAStudyIsSavedThoughItsPatientWasMergedMeanwhile) {
+  TStudyRecord form = Save(NewStudy("CHEST"));
+  const int present = Save(TPatientRecord()).InternalPatientID;
+  records.MergePatientRecords("", patient, present);
+  form.StudyDescription = "Knee";
+  EXPECT_EQ(Save(form).StudyDescription, "Knee");
+  EXPECT_EQ(Save(NewStudy("HAND")).InternalPatientID, present) << "entered from an older list";
+  EXPECT_EQ(StudyNumber("INTERNALPATIENTID", form.InternalStudyID), present);
+
+  // Unless the study is somebody else's by now.
+  TStudyRecord given_away =
+      *records.GetDetailedStudyRecordWithInternalStudyID(form.InternalStudyID);
+  given_away.InternalPatientID = Save(TPatientRecord()).InternalPatientID;
+  Save(given_away);
+  EXPECT_ANY_THROW(Save(form));
+  EXPECT_EQ(StudyNumber("INTERNALPATIENTID", form.InternalStudyID), given_away.InternalPatientID);
+}
+
 TEST_F(RecordsTest, StudiesThatAreReadTogetherHaveOneStatus) {
   TDetailedStudyRecord study = Save(NewStudy("CHEST"));
   const int key = study.InternalStudyID;
