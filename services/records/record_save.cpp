@@ -493,6 +493,9 @@ std::string SaveSeriesRecord(DbClient& db, TSeriesRecord series, const StudyEdit
   if (!study_uid) {
     throw EPatStudySeriesRecordService("Cannot save series record with invalid Internal study ID.");
   }
+  // Lists and rights know it in capitals only, however the user types it.
+  if (!stored || series.Modality != stored->Modality)
+    series.Modality = ZRUpperCase(series.Modality);
   std::string refusal;
   if (!IsValidSeriesUpdate(stored ? stored->Modality : "", series, refusal)) {
     throw EPatStudySeriesRecordService(refusal);

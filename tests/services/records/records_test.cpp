@@ -506,8 +506,8 @@ TEST_F(RecordsTest, SeriesGetWhatTheyComeWithout) {
   EXPECT_EQ(first.SeriesDateTime, 0);
 
   TSeriesRecordList changed;
-  changed.Add(first).Modality = "MR";
-  changed.Add(second).Modality = "SR";
+  changed.Add(first).Modality = "mr";
+  changed.Add(second).Modality = "sr";
   changed.Add(second).SeriesDescription = "never saved";
   EXPECT_THAT([&] { records.SaveAndReturnUpdatedSeriesRecordList(changed, 0, ""); },
               ThrowsMessage<std::exception>(HasSubstr("Invalid modality update.")));
