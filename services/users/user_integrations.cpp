@@ -3,6 +3,7 @@
 #include <map>
 
 #include "foundation/crypt.h"
+#include "foundation/log.h"
 #include "foundation/text.h"
 #include "services/base/rows.h"
 
@@ -24,7 +25,13 @@ TUserIntegrationInfoList ReadUserIntegrations(DbClient& db, int user_id, const S
               user_id, condition));
   for (TUserIntegrationInfo& integration : list) {
     std::string& password = integration.IntegrationUserPassword;
-    if (!password.empty()) password = TZRCrypt().GetFIPSCompliantDecryptedStr(password);
+    try {
+      if (!password.empty()) password = TZRCrypt().GetFIPSCompliantDecryptedStr(password);
+    } catch (const std::exception& failure) {
+      LogMsgFmt("ReadUserIntegrations - The password of user %d for %s is lost - %s", user_id,
+                integration.IntegrationName, failure.what());
+      password.clear();
+    }
   }
   return list;
 }

@@ -12,7 +12,7 @@ namespace station {
 // The names and passwords with which a user logs in to services outside of the station. Passwords
 // are enciphered in the database and clear here.
 
-// Throws if one of the passwords can't be deciphered.
+// A password that can't be deciphered any more is empty.
 TUserIntegrationInfoList ReadUserIntegrations(DbClient& db, int user_id,
                                               const Sql& condition = {"1 = 1"});
 

@@ -201,9 +201,18 @@ TEST_F(PasswordsTest, CredentialsAreForTheirOwner) {
   EXPECT_TRUE(smith.SetAllUserIntegration(smith_id, own));
   EXPECT_EQ(smith.GetAllUserIntegration(smith_id)[1].IntegrationUserPassword, "");
 
+  // What has changed beside a list that is open isn't undone by it.
+  own = smith.GetAllUserIntegration(smith_id);
+  EXPECT_EQ(smith.ChangeIntegrationPassword("Rx", old, "smith2", "Clear 4").ErrorCode, 0);
+  own[0].AdditionalInformation = "less";
+  EXPECT_TRUE(smith.SetAllUserIntegration(smith_id, own));
+  own = smith.GetAllUserIntegration(smith_id);
+  EXPECT_EQ(own[0].AdditionalInformation, "less");
+  EXPECT_EQ(own[1].IntegrationUserPassword, "Clear 4");
+
   // One that can't be read any more is in the way of no other, and can be entered anew.
   Execute("UPDATE USERINTEGRATION SET USERPASSWORD = 'unreadable' WHERE INTEGRATIONNAME = 'Rx'");
-  EXPECT_TRUE(smith.GetUserIntegration(smith_id, documents, changed));
+  EXPECT_EQ(smith.GetAllUserIntegration(smith_id).size(), 2u);
   own[1].IntegrationUserPassword = "Clear 3";
   EXPECT_TRUE(smith.SetAllUserIntegration(smith_id, own));
   EXPECT_EQ(smith.GetAllUserIntegration(smith_id)[1].IntegrationUserPassword, "Clear 3");
