@@ -247,14 +247,12 @@ RowSet TZRDataSetProvider::ApplyUpdates(const RowSet& delta, int max_errors) con
       if (response == UpdateResponse::Restart) throw;
       result.rows[i] = delta.rows[i];
       // The key may be that of a row further down, which gives it up.
-      if (IsKeyTaken(failure) && response != UpdateResponse::Abort && ++in_vain <= rows.size()) {
-        rows.push_back(i);
-        continue;
-      }
       if (IsKeyTaken(failure) && response != UpdateResponse::Abort) {
-        rows.push_front(i);
-        if (Exchange(target, rows, result.rows)) break;
-        rows.pop_front();
+        rows.push_back(i);
+        const bool may_help = in_vain == 0 || in_vain + 1 >= rows.size();
+        if (may_help && Exchange(target, rows, result.rows)) break;
+        if (++in_vain < rows.size()) continue;
+        rows.pop_back();
       }
       LogMsgFmt("TZRDataSetProvider.ApplyUpdates - ProviderName %s, Exception %s", definition_.name,
                 failure.what());
