@@ -156,7 +156,23 @@ void TZRdxDockPanel::ToggleMaximized() {
   setWindowState(windowState() ^ Qt::WindowMaximized);
 }
 
+// A form sees the keys of its own window, and Qt gives it those of its tool windows that are its
+// shortcuts. Both hold for a panel that floats, too.
+void TZRdxDockPanel::ShareKeys(const QEvent& event) {
+  if (event.type() == QEvent::WinIdChange && windowHandle() && parentWidget())
+    windowHandle()->installEventFilter(parentWidget());
+  if (event.type() != QEvent::ShortcutOverride || !isFloating()) return;
+  const auto set_type = [this](Qt::WindowType type) {
+    overrideWindowFlags((windowFlags() & ~Qt::WindowType_Mask) | type);
+  };
+  set_type(Qt::Tool);  // Qt looks for the shortcut right after this event
+  QTimer::singleShot(0, this, [this, set_type] {
+    if (isFloating() && windowType() == Qt::Tool) set_type(Qt::Window);
+  });
+}
+
 bool TZRdxDockPanel::event(QEvent* event) {
+  ShareKeys(*event);
   static int uses = 0;
   if (event->type() == QEvent::WindowActivate && isFloating()) last_use_ = ++uses;
   if (event->type() == QEvent::MouseButtonDblClick && isFloating() &&

@@ -28,6 +28,7 @@ class TZRdxDockPanel : public QDockWidget {
 
  private:
   void ToggleMaximized();
+  void ShareKeys(const QEvent& event);
 
   int last_use_ = 0;  // counts up: of two panels, the one used last lies above the other
   bool is_closing_ = false;

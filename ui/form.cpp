@@ -538,8 +538,8 @@ bool TZRForm::event(QEvent* event) {
 bool TZRForm::eventFilter(QObject* watched, QEvent* event) {
   if (event->type() == QEvent::MouseButtonPress && watched == windowHandle())
     TZRdxDockPanel::RaiseAbove(*this);
-  // An open menu or list has the keys for itself.
-  if (event->type() == QEvent::KeyPress && watched == windowHandle() &&
+  // An open menu or list has the keys for itself. Other windows are those of floating panels.
+  if (event->type() == QEvent::KeyPress && watched->isWindowType() &&
       !QApplication::activePopupWidget()) {
     event->ignore();
     KeyDown(*this, static_cast<QKeyEvent&>(*event));

@@ -4,6 +4,7 @@
 
 #include <QApplication>
 #include <QDialog>
+#include <QLineEdit>
 #include <QMouseEvent>
 #include <QScreen>
 #include <QWindow>
@@ -11,6 +12,11 @@
 #include "tests/ui/becomes_true.h"
 #include "ui/form.h"
 #include "ui/form_globals.h"
+
+// Qt's own tests press keys by it.
+Q_GUI_EXPORT void qt_handleKeyEvent(QWindow* window, QEvent::Type type, int key,
+                                    Qt::KeyboardModifiers modifiers, const QString& text,
+                                    bool is_repeated, ushort count);
 
 using namespace station;
 
@@ -189,6 +195,39 @@ TEST_F(DockPanel, StaysAboveItsFormWhereTheUserClicks) {
                     Qt::NoModifier);
   QCoreApplication::sendEvent(form.windowHandle(), &click);
   EXPECT_EQ(raised.panels, in_their_order);
+}
+
+TEST_F(DockPanel, LeavesItsFormTheKeysWhereverItIs) {
+  struct Reader : TZRForm {
+    void KeyDown(TZRForm&, QKeyEvent& key) override {
+      if (key.key() == Qt::Key_F7) done += "F7 ";
+    }
+    QString done;
+  } reader;
+  TZRdxDockPanel notes("Notes");
+  reader.addDockWidget(Qt::LeftDockWidgetArea, &notes);
+  auto* text = new QLineEdit;
+  notes.setWidget(text);
+  QAction save;
+  save.setShortcut(Qt::CTRL | Qt::Key_S);
+  QObject::connect(&save, &QAction::triggered, [&] { reader.done += "save "; });
+  reader.addAction(&save);
+  reader.show();
+  for (const bool floats : {false, true}) {
+    reader.done.clear();
+    notes.setFloating(floats);
+    notes.window()->activateWindow();
+    text->setFocus();
+    QCoreApplication::processEvents();
+    QWindow* const window = notes.window()->windowHandle();
+    qt_handleKeyEvent(window, QEvent::KeyPress, Qt::Key_S, Qt::ControlModifier, {}, false, 1);
+    qt_handleKeyEvent(window, QEvent::KeyPress, Qt::Key_F7, Qt::NoModifier, {}, false, 1);
+    qt_handleKeyEvent(window, QEvent::KeyPress, Qt::Key_A, Qt::NoModifier, "a", false, 1);
+    EXPECT_EQ(reader.done, "save F7 ") << floats;
+  }
+  EXPECT_EQ(text->text(), "aa");
+  QCoreApplication::processEvents();
+  EXPECT_EQ(notes.windowType(), Qt::Window) << "or desktops won't maximize it";
 }
 
 TEST_F(DockPanel, ZoomsItsFormWithTheMonitorItFloatsOn) {
