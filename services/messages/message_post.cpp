@@ -355,14 +355,20 @@ AttachmentFiles FindFiles(DbClient& db, TMessageInfo& message, const MessageRead
     if (!each.FileExists) {
       each.AttachmentGUID = NewGUID();
       files[each.AttachmentGUID] = saved.Save(each, message.FromUserAddress);
+      each.FileSize = static_cast<int>(each.FileContent.size());
       continue;
     }
-    OpenQuery row(db, {"SELECT A.VOLUMEID, A.LOCALFILEID FROM MESSAGEATTACHMENTLIST A"
+    OpenQuery row(db, {"SELECT A.VOLUMEID, A.LOCALFILEID, A.FILENAME, A.FILESIZE"
+                       " FROM MESSAGEATTACHMENTLIST A"
                        " LEFT JOIN MESSAGES M ON M.MESSAGEID = A.MESSAGEID"
                        " WHERE A.ATTACHMENTGUID = ? AND (A.MESSAGEID IS NULL OR %s)",
                        each.AttachmentGUID, SeenBy(sender)});
     if (!row.Fetch()) throw EROException("There is no such attachment: " + each.FileName);
     files[each.AttachmentGUID] = {row[0].AsString(), row[1].AsString()};
+    if (each.FileName.empty()) {  // front ends may name its GUID alone
+      each.FileName = row[2].AsString();
+      each.FileSize = row[3].AsInteger();
+    }
   }
   return files;
 }

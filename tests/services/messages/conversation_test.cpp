@@ -294,6 +294,7 @@ TEST_F(ConversationTest, AttachmentsWaitADayForTheirMessage) {
   const auto upload = [&](const std::string& name) {
     TMessageInfo files;
     Attach(files, name, name);
+    files.AttachmentList[0].FileSize = 0;
     std::string guid;
     EXPECT_EQ(ann.Messages().PostAttachment(files.AttachmentList[0], "", "ANN", guid).ErrorMessage,
               "");
@@ -316,6 +317,8 @@ TEST_F(ConversationTest, AttachmentsWaitADayForTheirMessage) {
   while (!DeleteQueuedFiles(ServerConnection())) continue;
   EXPECT_EQ(StoredFiles(), 2u);
   EXPECT_EQ(bob.Reads(bob.Latest()), "sent");
+  EXPECT_EQ(bob.Latest().AttachmentList[0].FileName, "sent");
+  EXPECT_EQ(bob.Latest().AttachmentList[0].FileSize, 4);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM MESSAGEATTACHMENTLIST WHERE MESSAGEID IS NULL"), 1);
 }
 
@@ -872,7 +875,7 @@ TEST_F(ConversationTest, AnswersToAMailboxReachAllWhoShareIt) {
       "INSERT INTO MAILBOXUSER (MAILBOXID, USERID) SELECT 7, USERID FROM USERLIST"
       " WHERE USERNAME IN ('ANN', 'CID')");
   TMessageInfo letter = Letter(ann, {"BOB"});
-  letter.FromUserAddress = "BOX";  // and the AddressType of a new record
+  letter.FromUserAddress = "Box";  // and the AddressType of a new record
   ASSERT_EQ(ann.Sends(letter), "");
   const TMessageInfo question = bob.Latest();
   TMessageInfo answer = Letter(bob, {question.FromUserAddress});
