@@ -996,6 +996,9 @@ TEST_F(SendingTest, RulesSayWhereAStudyGoes) {
   }
   Insert("USERLIST", {{"USERNAME", "other"}, {"LASTNAME", "Müller"}, {"FIRSTNAME", "Ann"}});
   EXPECT_FALSE(goes_to("Müller^Ann")) << "somebody else's name";
+  Execute("DELETE FROM USERLIST WHERE USERNAME = 'other'");
+  Execute("UPDATE USERLIST SET LASTNAME = 'Huber' WHERE USERNAME = 'ann'");
+  EXPECT_TRUE(goes_to("MÜLLER^ANN")) << "who has married since";
 
   // Whatever the station's title is today.
   Execute("UPDATE SERVICELIST SET AETITLE = 'Ct_Room'");
