@@ -274,7 +274,8 @@ TFloat64Rect TZRPicture::SeenArea(TPoint size) const {
 std::optional<TFloat64Rect> TZRPicture::SeenInOwnSize() const {
   const TZRPSDisplayedAreaInfo info = Attached().DisplayedAreaInfo();
   const bool fits = info.SizeMode == DVPSD_scaleToFit && !info.AutoSize;
-  if (fits || screen_.Size == TPoint()) return {};
+  if (fits) return {};
+  if (screen_.Size == TPoint()) return info.DisplayedArea;
   const TFloat64Rect whole(0, 0, image_->ImageAttribute.Columns() - 1,
                            image_->ImageAttribute.Rows() - 1);
   return IntersectRects(SeenArea(screen_.Size), whole);

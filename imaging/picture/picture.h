@@ -203,7 +203,8 @@ class VEXDRA_EXPORTED TZRPicture {
   Rendered Render(TPoint size, Purpose purpose);
   TFloat64Rect SeenArea(TPoint size) const;
   // Of an image that has a size of its own on the screen, such as the true one. An export shows
-  // that part to fit, or it would lack what finds no room in that size. Else nothing.
+  // that part to fit, or it would lack what finds no room in that size. As long as it wasn't on a
+  // screen, that is all that the state shows. Else nothing.
   std::optional<TFloat64Rect> SeenInOwnSize() const;
   void DrawAround(const OutputArea& output, Rendered& rendered);
   void DrawLayers(const Rendered& rendered, Purpose purpose, Bitmap& bitmap);

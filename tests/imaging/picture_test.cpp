@@ -683,6 +683,11 @@ TEST_F(PictureTest, AnExportHasAllThatIsSeenInTrueSize) {
   const Bitmap exported = picture_.ExportToBMP(kRoom);
   ASSERT_EQ(exported.Height(), kRoom.Y);
   EXPECT_EQ(std::memcmp(exported.View().data, whole.View().data, 4 * kRoom.X * kRoom.Y), 0);
+  TZRPicture unseen{nullptr, image_, 0, state_};
+  unseen.Show = picture_.Show;
+  EXPECT_EQ(
+      std::memcmp(unseen.ExportToBMP(kRoom).View().data, whole.View().data, 4 * kRoom.X * kRoom.Y),
+      0);
 
   picture_.Show.DevicePixelSpacing = {0.5, 0.5};  // of a film
   const auto film = picture_.RenderToStream(24, kScreen, /*image_only=*/true);
