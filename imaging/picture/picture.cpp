@@ -225,7 +225,8 @@ TZRPicture::Rendered TZRPicture::Render(TPoint size, Purpose purpose) {
       rendered.Shown.UnsharpMaskPart = TRect{first.X, first.Y, last.X, last.Y};
     }
     rendered.Shown.DisplayedArea = SeenArea(size);
-    if (purpose == Purpose::Export) {
+    const bool is_magnified = attribute.DisplayedAreaInfo().SizeMode == DVPSD_magnify;
+    if (purpose == Purpose::Export || (purpose == Purpose::Print && is_magnified)) {
       rendered.Shown.DisplayedArea = SeenInOwnSize().value_or(*rendered.Shown.DisplayedArea);
     }
     if (Show.ScaleToDestArea) {

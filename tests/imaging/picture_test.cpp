@@ -690,10 +690,17 @@ TEST_F(PictureTest, AnExportHasAllThatIsSeenInTrueSize) {
       0);
 
   picture_.Show.DevicePixelSpacing = {0.5, 0.5};  // of a film
-  const auto film = picture_.RenderToStream(24, kScreen, /*image_only=*/true);
-  int width = 0;
-  for (int x = 0; x < kScreen.X; ++x) width += film[3 * (170 * kScreen.X + x)] != std::byte{};
-  EXPECT_EQ(width, 128) << "64 mm";
+  const auto width_on_film = [&] {
+    const auto film = picture_.RenderToStream(24, kScreen, /*image_only=*/true);
+    int width = 0;
+    for (int x = 0; x < kScreen.X; ++x) width += film[3 * (170 * kScreen.X + x)] != std::byte{};
+    return width;
+  };
+  EXPECT_EQ(width_on_film(), 128) << "64 mm";
+  info.SizeMode = DVPSD_magnify;
+  info.MagnificationRatio = 2;  // of the screen's pixels, not of the film's
+  Attribute().SetDisplayedAreaInfo(info);
+  EXPECT_EQ(width_on_film(), kScreen.X);
 }
 
 // Stored as an image, they must keep their values.
