@@ -42,13 +42,12 @@ bool WasKnownAs(const std::vector<KnownPatient>& former, const TZRPatientAttribu
   });
 }
 
-// Others whom the object names beside the one that the database knows stay, and so do names in
-// several scripts, of which the database has one.
+// Others whom the object names beside the one that the database knows stay.
 void KeepOthers(const TZRStudyAttribute& study, TZRStudyAttribute& present) {
   for (const auto role : kPlayerNames) {
     const std::string names = (study.*role)();
     const auto known = TZRDicomName::FromStoredName((present.*role)());
-    if (names.find_first_of("\\=") != names.npos && PersonInRole(names, known).IsSameName(known)) {
+    if (names.find('\\') != names.npos && PersonInRole(names, known).IsSameName(known)) {
       present.*role = names;
     }
   }

@@ -63,8 +63,7 @@ TEST_F(ParentInfoTest, WhatAStudyRefersToHasTheNameThatItBearsToday) {
 TEST_F(ParentInfoTest, StoredObjectsFollowTheDatabase) {
   const auto image = CTImage{.PatientsName = "Doe^Jane"}.Make();
   image->StudyAttribute.ReferringPhysicianName = "House^Gregory";
-  image->SeriesObjectAttribute.SpecificCharacterSet = "ISO_IR 192";
-  image->StudyAttribute.ReadingPhysicianName = "Cuddy^Lisa=卡迪^莉莎";
+  image->StudyAttribute.ReadingPhysicianName = "Cuddy^Lisa";
   image->StudyAttribute.OperatorName = "Hadley^Remy\\Taub^Chris";
   image->StudyAttribute.ProcedureCodeSeq.Add({"71250", "CT chest", "CPT"});
   image->PatientAttribute.PatientComments = "Pacemaker";
@@ -92,7 +91,7 @@ TEST_F(ParentInfoTest, StoredObjectsFollowTheDatabase) {
   EXPECT_EQ(object->StudyAttribute.StudyDescription(), "Thorax");
   EXPECT_EQ(object->StudyAttribute.SuspectedDiagnosis(), "Cough");
   EXPECT_EQ(object->StudyAttribute.StudyTime(), "101500");
-  EXPECT_EQ(object->StudyAttribute.ReadingPhysicianName(), "Cuddy^Lisa=卡迪^莉莎");
+  EXPECT_EQ(object->StudyAttribute.ReadingPhysicianName(), "Cuddy^Lisa");
   EXPECT_EQ(object->StudyAttribute.OperatorName(), "Hadley^Remy\\Taub^Chris");
   EXPECT_EQ(object->StudyAttribute.ReferringPhysicianName(), "");
   EXPECT_THAT(object->StudyAttribute.ProcedureCodeSeq.Items(), testing::IsEmpty());
