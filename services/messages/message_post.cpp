@@ -400,7 +400,7 @@ int StoreMessage(DbClient& db, TMessageInfo message, const AttachmentFiles& file
   const bool is_sent = message.Status == kQueuedMessage;
   // It may still tell when an earlier attempt was, or the message that it forwards.
   if (is_sent) message.SendTime = 0;
-  if (is_sent && message.MessageFolderID == kDraftsFolder) message.MessageFolderID = kSentFolder;
+  if (is_sent && message.MessageFolderID <= kInboxFolder) message.MessageFolderID = kSentFolder;
   const bool is_mixed = is_sent && message.MessageType == kMixedMessage && HasPhone(db, sender_id);
   const bool waits_for_agent =
       std::ranges::any_of(message.ToUserList, [&](const TMessageToUserInfo& recipient) {

@@ -388,17 +388,20 @@ class TMessageService : public ClinicalDocumentOperations {
         *this, {"SELECT USERNAME FROM USERNAMEHISTORY WHERE USERID = ?", SessionUserID()});
     const bool is_caller =
         message.AddressType == kUserAddress && names.IndexOf(message.FromUserAddress) >= 0;
-    for (const TMessageAddressInfo& own : FromAddresses(*this, SessionUserID())) {
+    const TMessageAddressInfoList all = FromAddresses(*this, SessionUserID());
+    const TMessageAddressInfo* found = nullptr;
+    for (const TMessageAddressInfo& own : all) {
       if (is_caller && own.AddressType == kUserAddress) message.FromUserAddress = own.Address;
       if (ZRUpperCase(own.Address) != ZRUpperCase(message.FromUserAddress)) continue;
-      message.FromUserName = own.AddressName;
-      if (!is_caller) {  // answers go by both, and front ends may send what the user has typed
-        message.FromUserAddress = own.Address;
-        if (message.AddressType == kUserAddress) message.AddressType = own.AddressType;
-      }
-      return {};
+      if (!found || own.AddressType == message.AddressType) found = &own;
     }
-    return "Invalid address : " + message.FromUserAddress;
+    if (!found) return "Invalid address : " + message.FromUserAddress;
+    message.FromUserName = found->AddressName;
+    // Answers go by both. Front ends may send what the user has typed, and the type of the message
+    // that is forwarded.
+    message.FromUserAddress = found->Address;
+    if (message.AddressType != kPhoneAddress) message.AddressType = found->AddressType;
+    return {};
   }
 
   // Tells why attachments can't be saved or found.

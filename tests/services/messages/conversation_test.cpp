@@ -883,6 +883,16 @@ TEST_F(ConversationTest, AnswersToAMailboxReachAllWhoShareIt) {
   answer.ToUserList[0].AddressType = question.AddressType;
   ASSERT_EQ(bob.Sends(answer), "");
   EXPECT_THAT(cid.Sees(), SizeIs(1));
+
+  // Some front ends forward a message as they have read it.
+  TMessageInfo forwarded = question;
+  forwarded.MessageID = -1;
+  forwarded.Status = 2;
+  forwarded.FromUserAddress = "BOB";
+  forwarded.ToUserList = Letter(bob, {"EVE"}).ToUserList;
+  ASSERT_EQ(bob.Sends(forwarded), "");
+  EXPECT_EQ(eve.Latest().AddressType, 0) << "an answer goes to BOB";
+  EXPECT_THAT(bob.Sees(kSent), SizeIs(2));
 }
 
 TEST_F(ConversationTest, MessagesOutliveTheirMailbox) {
