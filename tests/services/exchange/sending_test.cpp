@@ -991,7 +991,8 @@ TEST_F(SendingTest, RulesSayWhereAStudyGoes) {
   for (const char* name : {"MUELLER^ANN", "Müller^Ann", "Müller^Ann^Eve^Dr.^", "Müller^Ann^E"}) {
     EXPECT_TRUE(goes_to(name)) << name;
   }
-  for (const char* name : {"Müller", "Müller^Joan", "Müller^Ann^Joan", "Miller^Ann", "M^ANN"}) {
+  for (const char* name :
+       {"Müller", "Müller^Joan", "Müller^Ann^Joan", "Müller^Ann^^^Jr", "Miller^Ann", "M^ANN"}) {
     EXPECT_FALSE(goes_to(name)) << name;
   }
   Insert("USERLIST", {{"USERNAME", "other"}, {"LASTNAME", "Müller"}, {"FIRSTNAME", "Ann"}});
