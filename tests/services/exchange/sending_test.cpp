@@ -646,6 +646,28 @@ TEST_F(SendingTest, FaxesThatFailedAreSentAgain) {
   EXPECT_EQ(ReadRows(*connection, "SELECT SOPINSTANCEUID, STATUS FROM RPTEXPORTQUEUE"), "1.1.3 0");
 }
 
+TEST_F(SendingTest, AFaxGoesToTheNumberThatItsRecipientHasByNow) {
+  AddUser("Grey");
+  Insert("FACILITIES", {{"FACILITYNAME", "East"}, {"FAXNUMBER", "5550"}});
+  Execute("UPDATE USERLIST SET FAXNUMBER = '5550' WHERE USERNAME = 'Grey'");
+  for (const auto& [recipient, status] : {std::pair("Karev, Alex", -100),
+                                          {"Grey, Meredith", -100},
+                                          {"Grey, Meredith", 1},
+                                          {"EAST", 0}}) {
+    Insert("FAXPOSTQUEUE", {{"RECIPIENTNAME", recipient},
+                            {"RECIPIENTNUMBER", "5550"},
+                            {"STATUS", status},
+                            {"TEMPFAXFILE", "1.tif"}});
+  }
+  Execute("UPDATE USERLIST SET FAXNUMBER = '5551' WHERE USERNAME = 'Grey'");
+  Execute("UPDATE FACILITIES SET FAXNUMBER = '5552'");
+  EXPECT_EQ(
+      ReadRows(*BorrowConnection(*GetADODBPool()),
+               "SELECT RECIPIENTNUMBER, TEMPFAXFILE FROM FAXPOSTQUEUE ORDER BY DISTRIBUTIONID"),
+      "5550 1.tif; 5551 -; 5550 1.tif; 5552 -")
+      << "a colleague's, and what is just being sent, stays";
+}
+
 TEST_F(SendingTest, AnExamIsCompleteWhenItsLastStepIs) {
   CoMPPSService service(admin_);
   Execute("UPDATE PATIENTSTUDY SET STUDYDATETIME = '2023-03-15', UTCOFFSET = 345");
