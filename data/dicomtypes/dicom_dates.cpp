@@ -80,7 +80,10 @@ std::string FormatDicom(std::string_view pattern, TDateTime value) {
 
 }  // namespace
 
-DA::DA(std::string_view text) : text_(Without(text, '.')) {}
+DA::DA(std::string_view text) : text_(Without(text, '.')) {
+  // Some programs write "2024-12-31". Otherwise a dash parts the ends of a range.
+  if (text_.size() == 10 && text_[4] == '-' && text_[7] == '-') std::erase(text_, '-');
+}
 DA::DA(TDateTime date) : text_(ConvertDateTimeToDicomDA(date)) {}
 
 TDateTime DA::Date() const {

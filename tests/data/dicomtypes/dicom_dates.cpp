@@ -20,6 +20,7 @@ std::string Show(const std::optional<TDateTime>& value) {
 TEST(DicomDates, ReadsDates) {
   EXPECT_EQ(DA("20200131").Date(), EncodeDate(2020, 1, 31));
   EXPECT_EQ(DA(" 2020.01.31").Date(), EncodeDate(2020, 1, 31));
+  EXPECT_EQ(DA("2020-01-31").Date(), EncodeDate(2020, 1, 31));
   EXPECT_EQ(DA("18000101").Date(), EncodeDate(1800, 1, 1));
   EXPECT_EQ(DA(EncodeDate(2020, 1, 31) + 0.9).StrValue(), "20200131");
   const struct {
