@@ -276,7 +276,7 @@ std::optional<TFloat64Rect> TZRPicture::SeenInOwnSize() const {
   const TZRPSDisplayedAreaInfo info = Attached().DisplayedAreaInfo();
   const bool fits = info.SizeMode == DVPSD_scaleToFit && !info.AutoSize;
   if (fits) return {};
-  if (screen_.Size == TPoint()) return info.DisplayedArea;
+  if (drawn_.Width() == 0) return info.DisplayedArea;
   const TFloat64Rect whole(0, 0, image_->ImageAttribute.Columns() - 1,
                            image_->ImageAttribute.Rows() - 1);
   return IntersectRects(SeenArea(screen_.Size), whole);

@@ -685,6 +685,8 @@ TEST_F(PictureTest, AnExportHasAllThatIsSeenInTrueSize) {
   EXPECT_EQ(std::memcmp(exported.View().data, whole.View().data, 4 * kRoom.X * kRoom.Y), 0);
   TZRPicture unseen{nullptr, image_, 0, state_};
   unseen.Show = picture_.Show;
+  unseen.Show.DevicePixelSpacing = {0.5, 0.5};
+  unseen.Add("Layer", [](TZRPSAttribute& state) { state.AddGraphicLayer("COPY", ""); });
   EXPECT_EQ(
       std::memcmp(unseen.ExportToBMP(kRoom).View().data, whole.View().data, 4 * kRoom.X * kRoom.Y),
       0);
