@@ -118,6 +118,13 @@ void TZRdxDockPanel::setVisible(bool visible) {
   // Qt keeps a panel that lies behind another one's tab somewhere beyond the screen.
   if (appears && !QGuiApplication::screenAt(geometry().center()) && parentWidget())
     move(parentWidget()->mapToGlobal(QPoint()));
+  if (appears && isMaximized()) {
+    // Desktops take the size in which a window appears for the one that it goes back to.
+    const QRect bounds = normalGeometry();
+    setWindowState(windowState() & ~Qt::WindowMaximized);
+    setGeometry(bounds);
+    setWindowState(windowState() | Qt::WindowMaximized);
+  }
   QDockWidget::setVisible(visible);
   if (!appears) return;
   // Not every desktop tells where it has put a window without a frame. Qt may take the corner of

@@ -140,6 +140,25 @@ TEST_F(DockPanel, IsSeenAgainAfterItWasClosedMinimized) {
   EXPECT_FALSE(panel.isMinimized());
 }
 
+TEST_F(DockPanel, AppearsInItsOwnSizeBeforeItFillsTheMonitorAgain) {
+  panel.setFloating(true);
+  panel.setGeometry(900, 600, 300, 350);
+  panel.showMaximized();
+  panel.close();
+  struct Sizes : QObject {
+    QList<int> widths;
+    bool eventFilter(QObject* panel, QEvent* event) override {
+      if (event->type() == QEvent::WindowStateChange)
+        widths += static_cast<QWidget*>(panel)->width();
+      return false;
+    }
+  } sizes;
+  panel.installEventFilter(&sizes);
+  panel.show();
+  EXPECT_TRUE(panel.isMaximized());
+  EXPECT_TRUE(sizes.widths.contains(300)) << "desktops take that for the size to go back to";
+}
+
 TEST_F(DockPanel, GoesAndComesWithItsForm) {
   panel.setFloating(true);
   for (const bool is_still_open : {true, false}) {
