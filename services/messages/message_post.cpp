@@ -365,10 +365,9 @@ AttachmentFiles FindFiles(DbClient& db, TMessageInfo& message, const MessageRead
                        each.AttachmentGUID, SeenBy(sender)});
     if (!row.Fetch()) throw EROException("There is no such attachment: " + each.FileName);
     files[each.AttachmentGUID] = {row[0].AsString(), row[1].AsString()};
-    if (each.FileName.empty()) {  // front ends may name its GUID alone
-      each.FileName = row[2].AsString();
-      each.FileSize = row[3].AsInteger();
-    }
+    // Front ends may name its GUID alone.
+    if (each.FileName.empty()) each.FileName = row[2].AsString();
+    if (each.FileSize == 0) each.FileSize = row[3].AsInteger();
   }
   return files;
 }

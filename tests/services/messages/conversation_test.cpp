@@ -307,7 +307,9 @@ TEST_F(ConversationTest, AttachmentsWaitADayForTheirMessage) {
   attachment.FileExists = true;
   ASSERT_EQ(ann.Sends(letter), "");
   letter.ToUserList[0].MessagingAddress = "CID";
+  letter.AttachmentList[0].FileName = "other";
   ASSERT_EQ(ann.Sends(letter), "") << "the same file to somebody else";
+  EXPECT_EQ(cid.Latest().AttachmentList[0].FileSize, 4);
   Execute(
       "UPDATE MESSAGEATTACHMENTLIST SET INSERTIONTIME = DATEADD(-25 HOUR TO INSERTIONTIME)"
       " WHERE ATTACHMENTGUID <> :FRESH",
