@@ -158,14 +158,16 @@ class TPatientStudySeriesRecordService : public TZRSecureRemoteADODataModule,
                                                       int AUserID, const std::string&) override {
     // The series may come from another study.
     const auto stored = ReadSeries(*this, AModifiedSeriesRecord.SeriesInstanceUID);
-    const int study = AModifiedSeriesRecord.InternalStudyID;
+    TSeriesRecord form = AModifiedSeriesRecord;
+    // Which may have been merged since the form was opened.
+    const int study = form.InternalStudyID = PresentStudyKey(*this, form.InternalStudyID);
     CheckSeesPatientsOf(*this, SessionUserID(), IntArray{study, stored->InternalStudyID});
     const StudyEditor editor = Editor(UserName(AUserID));
     const bool was_read = WasMadeAndSigned(study);
     // Series that come into a study at the same time may count to the same number, and the study
     // may be deleted meanwhile.
     const std::string uid = ChangeRecords(*this, [&] {
-      const std::string saved = SaveSeriesRecord(*this, AModifiedSeriesRecord, editor);
+      const std::string saved = SaveSeriesRecord(*this, form, editor);
       // Whoever may only correct descriptions must not give images to another patient.
       if (stored && ReadSeries(*this, saved)->InternalStudyID != stored->InternalStudyID &&
           !HasRight("CANUPDATESTUDYINFO")) {

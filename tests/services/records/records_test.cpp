@@ -456,6 +456,20 @@ TEST_F(RecordsTest, AFormOfAStudyIsSavedThoughItsPatientWasMergedMeanwhile) {
   EXPECT_EQ(StudyNumber("INTERNALPATIENTID", form.InternalStudyID), given_away.InternalPatientID);
 }
 
+TEST_F(RecordsTest, AFormOfASeriesIsSavedThoughItsStudyWasMergedMeanwhile) {
+  const TStudyRecord former = Save(NewStudy("CHEST")), study = Save(NewStudy("CHEST"));
+  TSeriesRecord form;
+  form.InternalStudyID = former.InternalStudyID;
+  form.Modality = "CT";
+  form = Save(form);
+  Execute("EXECUTE PROCEDURE MERGESTUDIES(:FORMER, :STUDY, 'ADMIN')",
+          {{"FORMER", former.StudyInstanceUID}, {"STUDY", study.StudyInstanceUID}});
+  form.SeriesDescription = "Axial";
+  form = Save(form);
+  EXPECT_EQ(form.SeriesDescription, "Axial");
+  EXPECT_EQ(form.InternalStudyID, study.InternalStudyID);
+}
+
 TEST_F(RecordsTest, StudiesThatAreReadTogetherHaveOneStatus) {
   TDetailedStudyRecord study = Save(NewStudy("CHEST"));
   const int key = study.InternalStudyID;
