@@ -400,6 +400,9 @@ int StoreMessage(DbClient& db, TMessageInfo message, const AttachmentFiles& file
   // It may still tell when an earlier attempt was, or the message that it forwards.
   if (is_sent) message.SendTime = 0;
   if (is_sent && message.MessageFolderID <= kInboxFolder) message.MessageFolderID = kSentFolder;
+  if (message.Status == kDraftMessage && message.MessageFolderID == kInboxFolder) {
+    message.MessageFolderID = kDraftsFolder;
+  }
   const bool is_mixed = is_sent && message.MessageType == kMixedMessage && HasPhone(db, sender_id);
   const bool waits_for_agent =
       std::ranges::any_of(message.ToUserList, [&](const TMessageToUserInfo& recipient) {

@@ -895,6 +895,9 @@ TEST_F(ConversationTest, AnswersToAMailboxReachAllWhoShareIt) {
   ASSERT_EQ(bob.Sends(forwarded), "");
   EXPECT_EQ(eve.Latest().AddressType, 0) << "an answer goes to BOB";
   EXPECT_THAT(bob.Sees(kSent), SizeIs(2));
+  forwarded.Status = 1;
+  ASSERT_EQ(bob.Sends(forwarded), "");
+  EXPECT_THAT(bob.Sees(0), SizeIs(1)) << "a draft";
 }
 
 TEST_F(ConversationTest, MessagesOutliveTheirMailbox) {
