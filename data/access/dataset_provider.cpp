@@ -217,6 +217,9 @@ RowTarget TZRDataSetProvider::Target(const RowColumns& columns, bool refuse_stal
   if (target.key.empty()) {
     throw std::runtime_error("Rows of " + target.table + " can't be told apart");
   }
+  // Forms that the session has open save over its own changes only.
+  constexpr std::string_view kInForms[] = {"PATIENTMODULE", "PATIENTSTUDY", "GENERALSERIES"};
+  if (std::ranges::count(kInForms, target.table) > 0) target.session = caller_.session_guid;
   return target;
 }
 

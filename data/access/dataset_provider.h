@@ -16,6 +16,7 @@ namespace station {
 struct ProviderCaller {
   int user_id = 0;
   std::string user_name = {};
+  std::string session_guid = {};
 };
 
 // A changed row on its way into the database. Its State() tells what is to be done with it.

@@ -55,10 +55,15 @@ BoundSql RowTarget::Update(const DataRow& row) const {
   std::string changes;
   for (const std::size_t column : columns) {
     if (!row.IsModified(column)) continue;
+    if (!session.empty() && row.Columns()[column].name == "CHANGEDBYSESSION") continue;
     Add(changes, Quoted(row.Columns()[column].name) + " = ?");
     sql.values.push_back(row[column]);
   }
   if (changes.empty()) return {};  // other tables have the columns that were changed
+  if (!session.empty()) {
+    Add(changes, "CHANGEDBYSESSION = ?");
+    sql.values.push_back(session);
+  }
   sql.text = "UPDATE " + Quoted(table) + " SET " + changes;
   Find(row, key, sql);
   return sql;

@@ -25,6 +25,7 @@ struct RowTarget {
   std::vector<std::size_t> lasting_key;
   bool several = false;     // one change may meet several rows
   bool overwrites = false;  // a new row whose key is there replaces that one
+  std::string session{};    // whose change it is, in tables that note it in CHANGEDBYSESSION
 
   // Inserts, updates or deletes, as the state of the row asks for. The row then has the values that
   // the database's triggers gave it; to Accept them is up to the caller. Throws FirebirdError, and
