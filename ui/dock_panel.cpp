@@ -115,9 +115,10 @@ void TZRdxDockPanel::setVisible(bool visible) {
   if (visible && isFloating() && !is_dragged && windowType() == Qt::Tool)
     setWindowFlags((windowFlags() & ~Qt::WindowType_Mask) | Qt::Window);
   const bool appears = visible && isFloating() && !is_dragged && !isVisible();
-  // Qt keeps a panel that lies behind another one's tab somewhere beyond the screen.
+  // Qt keeps a panel that lies behind another one's tab somewhere beyond the screen, and maybe as
+  // large as that.
   if (appears && !QGuiApplication::screenAt(geometry().center()) && parentWidget())
-    move(parentWidget()->mapToGlobal(QPoint()));
+    setGeometry({parentWidget()->mapToGlobal(QPoint()), size().boundedTo(parentWidget()->size())});
   if (appears && isMaximized()) {
     // Desktops take the size in which a window appears for the one that it goes back to.
     const QRect bounds = normalGeometry();
