@@ -668,6 +668,49 @@ TEST_F(SendingTest, AFaxGoesToTheNumberThatItsRecipientHasByNow) {
       << "a colleague's, and what is just being sent, stays";
 }
 
+TEST_F(SendingTest, ADocumentThatIsFiledInAnotherExamGoesByThatOnesRules) {
+  AddStudy(2, "P1", {});
+  Insert("GENERALSERIES", {{"SERIESINSTANCEUID", "2.1"}, {"STUDYINSTANCEUID", Uid(2)}});
+  Insert("SERIESOBJECTS",
+         {{"SOPINSTANCEUID", "2.1.1"}, {"SERIESINSTANCEUID", "2.1"}, {"FILEEXISTS", "Y"}});
+  for (const auto& [sender, expected] : {std::pair("SYSTEM", 0), {"admin", 1}}) {
+    Execute("DELETE FROM TRANSMITSTUDYLIST");
+    CoStudyTransmitService(ServerConnection())
+        .SendStudy(0, "Clinic", Uid(1), sender, 5, false, false, 0);
+    Execute("EXECUTE PROCEDURE TRANSMIT_INSTEAD('1.1.1', '2.1.1')");
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM TRANSMITLIST WHERE SOPINSTANCEUID = '2.1.1'"), expected)
+        << sender;
+  }
+}
+
+TEST_F(SendingTest, AFaxIsWithdrawnOnceItsExamIsAnotherPhysicians) {
+  AddPatient("P2", {});
+  AddStudy(2, "P2", {});
+  for (const int study : {1, 2}) {
+    Insert("STUDYPLAYERLIST", {{"INTERNALSTUDYID", study},
+                               {"PLAYERTYPE", 1},
+                               {"LASTNAME", study == 1 ? "GREY" : "House"}});
+  }
+  const auto left = [](const std::string& change) {
+    Execute("DELETE FROM FAXPOSTQUEUE");
+    for (const auto& [recipient, is_automatic] :
+         {std::pair("Grey, Meredith", "Y"), {"Grey, Meredith", "N"}, {"East Clinic", "Y"}}) {
+      Insert("FAXPOSTQUEUE", {{"RECIPIENTNAME", recipient},
+                              {"AUTODISTRIBUTED", is_automatic},
+                              {"SOPINSTANCEUID", "1.1.1"},
+                              {"INTERNALSTUDYID", 1},
+                              {"STATUS", -100}});
+    }
+    Execute(change);
+    return Number("SELECT COUNT(*) FROM FAXPOSTQUEUE");
+  };
+  const std::string name = "UPDATE STUDYPLAYERLIST SET LASTNAME = '";
+  EXPECT_EQ(left(name + "Grey' WHERE INTERNALSTUDYID = 1"), 3);
+  EXPECT_EQ(left(name + "Karev' WHERE INTERNALSTUDYID = 1"), 2);
+  Execute(name + "Grey' WHERE INTERNALSTUDYID = 1");
+  EXPECT_EQ(left("UPDATE GENERALSERIES SET STUDYINSTANCEUID = '" + Uid(2) + "'"), 2);
+}
+
 TEST_F(SendingTest, AnExamIsCompleteWhenItsLastStepIs) {
   CoMPPSService service(admin_);
   Execute("UPDATE PATIENTSTUDY SET STUDYDATETIME = '2023-03-15', UTCOFFSET = 345");
