@@ -134,8 +134,7 @@ BurntFrame DrawFrame(const std::shared_ptr<TZRDicomImage>& image, int number,
                    .BitsStored = frame->HighBit + 1,
                    .HighBit = frame->HighBit,
                    .PixelRepresentation = frame->IsSigned,
-                   .Pixels = picture.RenderToStream(frame->BitsAllocated * frame->SamplesPerPixel,
-                                                    size, /*image_only=*/!has_drawings)};
+                   .Pixels = picture.RenderOwnPixels(size, /*image_only=*/!has_drawings)};
   burnt.IsChanged = IsTurned(shown) || !std::ranges::equal(burnt.Picture.Pixels, frame->Bytes());
   return burnt;
 }

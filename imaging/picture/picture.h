@@ -176,11 +176,14 @@ class VEXDRA_EXPORTED TZRPicture {
   // As it is seen, but for frames and handles.
   Bitmap ExportToBMP(TPoint room = {1024, 1024});
   std::vector<std::byte> ExportToJpeg(std::optional<TPoint> room = {});  // none: by the settings
-  // Pixels of 8, 16 or 24 bits, rows without padding. In the depth of the frame they can take the
-  // place of its own: they show all of it, and gray ones are stored values, in no window. In others
-  // it is as it is seen, on a film in true size, too, by Show.DevicePixelSpacing. Throws
-  // std::invalid_argument for other depths, and for 16 bits that the frame doesn't have.
+  // Pixels of 8 or 24 bits, rows without padding, as they are seen; on a film in true size, too, by
+  // Show.DevicePixelSpacing. Those of 16 bits are the frame's own. Throws std::invalid_argument for
+  // other depths, and for 16 bits that the frame doesn't have.
   PixelBuffer RenderToStream(int bits, TPoint size, bool image_only);
+  // Pixels in the depth of the frame, which can take the place of its own: they show all of it, and
+  // gray ones are stored values, in no window. Throws std::invalid_argument for one of more than 24
+  // bits.
+  PixelBuffer RenderOwnPixels(TPoint size, bool image_only);
 
  private:
   // What figures tell their sizes and values in.
@@ -201,6 +204,7 @@ class VEXDRA_EXPORTED TZRPicture {
   };
   enum class Purpose { Screen, Export, Print, OwnPixels };
   Rendered Render(TPoint size, Purpose purpose);
+  PixelBuffer RenderPixels(Purpose purpose, int bits, TPoint size, bool image_only);
   TFloat64Rect SeenArea(TPoint size) const;
   // Of an image that has a size of its own on the screen, such as the true one. An export shows
   // that part to fit, or it would lack what finds no room in that size. As long as it wasn't on a

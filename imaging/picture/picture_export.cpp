@@ -21,6 +21,10 @@ std::uint32_t Red(std::uint32_t pixel) {
   return pixel >> 16 & 0xFF;
 }
 
+[[noreturn]] void ThrowDepth(int bits) {
+  throw std::invalid_argument("No picture has " + std::to_string(bits) + " bits a pixel");
+}
+
 }  // namespace
 
 TPoint TZRPicture::CalcScaledRect(TPoint room) const {
@@ -55,12 +59,21 @@ std::vector<std::byte> TZRPicture::ExportToJpeg(std::optional<TPoint> room) {
 }
 
 PixelBuffer TZRPicture::RenderToStream(int bits, TPoint size, bool image_only) {
-  const bool is_own = bits == pixels_->BitsAllocated * pixels_->SamplesPerPixel;
-  if (bits != 8 && bits != 24 && !(bits == 16 && is_own)) {
-    throw std::invalid_argument("No picture has " + std::to_string(bits) + " bits a pixel");
+  if (bits == 16 && pixels_->BitsAllocated == 16 && pixels_->SamplesPerPixel == 1) {
+    return RenderOwnPixels(size, image_only);
   }
+  if (bits != 8 && bits != 24) ThrowDepth(bits);
+  return RenderPixels(Purpose::Print, bits, size, image_only);
+}
+
+PixelBuffer TZRPicture::RenderOwnPixels(TPoint size, bool image_only) {
+  const int bits = pixels_->BitsAllocated * pixels_->SamplesPerPixel;
+  if (bits != 8 && bits != 16 && bits != 24) ThrowDepth(bits);
+  return RenderPixels(Purpose::OwnPixels, bits, size, image_only);
+}
+
+PixelBuffer TZRPicture::RenderPixels(Purpose purpose, int bits, TPoint size, bool image_only) {
   if (has_old_layers_) ReadLayers();
-  const Purpose purpose = is_own ? Purpose::OwnPixels : Purpose::Print;
   Rendered rendered = Render(size, purpose);
   if (!image_only) DrawLayers(rendered, purpose, rendered.Image);
 
@@ -71,7 +84,7 @@ PixelBuffer TZRPicture::RenderToStream(int bits, TPoint size, bool image_only) {
     for (int x = 0; x < size.X; ++x) {
       const std::uint32_t pixel = row[x];
       if (bits == 8) {
-        *to++ = std::byte(is_own ? Green(pixel) : Bitmap::ToGray(pixel));
+        *to++ = std::byte(purpose == Purpose::OwnPixels ? Green(pixel) : Bitmap::ToGray(pixel));
         continue;
       }
       if (bits == 24) *to++ = std::byte(Blue(pixel));

@@ -655,6 +655,18 @@ TEST_F(PictureTest, ExportsAreWhatIsSeen) {
   }
   EXPECT_THROW(picture_.RenderToStream(32, kScreen, false), std::invalid_argument);
 
+  constexpr TPoint kFilm{100, 90};
+  TZRPicture bytes{nullptr,
+                   ReadImage({.bits_allocated = 8, .bits_stored = 8, .windows = {{99, 64}}}), 0};
+  bytes.Show.DrawTexts = false;
+  const auto printed = bytes.RenderToStream(8, kFilm, /*image_only=*/false);
+  const Bitmap& seen = bytes.Draw(kFilm);
+  for (int i = 0; i < kFilm.X * kFilm.Y; ++i) {
+    ASSERT_EQ(std::to_integer<std::uint32_t>(printed[i]),
+              seen.Pixel(i % kFilm.X, i / kFilm.X) & 0xFF)
+        << "of an image that has as many bits";
+  }
+
   EXPECT_EQ(picture_.CalcScaledRect({1024, 1024}), (TPoint{1024, 512}));
   Attribute().SetRotationAngle(90);
   EXPECT_EQ(picture_.CalcScaledRect({1024, 1024}), (TPoint{512, 1024}));
