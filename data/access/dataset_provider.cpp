@@ -230,15 +230,13 @@ RowSet TZRDataSetProvider::ApplyUpdates(const RowSet& delta, int max_errors) con
       Target(*delta.columns, definition_.refuse_stale || definition_.key.empty());
   RowSet result = delta;
   result.refusals.clear();
+  if (Reorders(target, result.rows) && WriteReordered(target, result.rows)) {
+    transaction.Commit();
+    return result;
+  }
   auto response = UpdateResponse::Skip;
   std::deque<std::size_t> rows(result.rows.size());
   std::iota(rows.begin(), rows.end(), 0);
-  if (Reorders(target, result.rows)) {
-    // Of two who do so at once, each might wait for a row of the other. So all begin with the same.
-    ProviderQuery first(&db_, "SELECT 1 FROM \"" + target.table + "\" ROWS 1 WITH LOCK");
-    first.Open();
-    first.Fetch();
-  }
   std::size_t in_vain = 0;  // rows that found their key taken since the last one was written
   while (!rows.empty() && response != UpdateResponse::Abort) {
     const std::size_t i = rows.front();
@@ -250,12 +248,9 @@ RowSet TZRDataSetProvider::ApplyUpdates(const RowSet& delta, int max_errors) con
       if (response == UpdateResponse::Restart) throw;
       result.rows[i] = delta.rows[i];
       // The key may be that of a row further down, which gives it up.
-      if (IsKeyTaken(failure) && response != UpdateResponse::Abort) {
+      if (IsKeyTaken(failure) && response != UpdateResponse::Abort && ++in_vain <= rows.size()) {
         rows.push_back(i);
-        const bool may_help = in_vain == 0 || in_vain + 1 >= rows.size();
-        if (may_help && Exchange(target, rows, result.rows)) break;
-        if (++in_vain < rows.size()) continue;
-        rows.pop_back();
+        continue;
       }
       LogMsgFmt("TZRDataSetProvider.ApplyUpdates - ProviderName %s, Exception %s", definition_.name,
                 failure.what());
@@ -287,13 +282,13 @@ bool TZRDataSetProvider::Reorders(const RowTarget& target, const std::vector<Dat
 }
 
 // Gives a changed row numbers that no other one has, until its own are written.
-void TZRDataSetProvider::StepAside(const RowTarget& target, int place, DataRow& row) const {
+void TZRDataSetProvider::StepAside(const RowTarget& target, std::size_t place, DataRow& row) const {
   constexpr std::int64_t kFree = -10'000;
   DataRow aside = row;
   aside.Revert();
   for (const std::size_t column : target.columns) {
     if (row.IsModified(column) && std::holds_alternative<std::int64_t>(row[column].Get())) {
-      aside.Set(column, kFree - place);
+      aside.Set(column, kFree - static_cast<std::int64_t>(place));
     }
   }
   if (!aside.IsModified()) return;
@@ -306,21 +301,21 @@ void TZRDataSetProvider::StepAside(const RowTarget& target, int place, DataRow& 
   row = std::move(aside);
 }
 
-// Writes rows that stand in each other's way, as those of a list that was put into another order.
-// False if that doesn't help; then they are as they were.
-bool TZRDataSetProvider::Exchange(const RowTarget& target, const std::deque<std::size_t>& places,
-                                  std::vector<DataRow>& rows) const {
-  if (places.size() < 2 || !Reorders(target, rows)) return false;
+// Writes rows that stand in each other's way. False if one is refused; then all are as they were.
+bool TZRDataSetProvider::WriteReordered(const RowTarget& target, std::vector<DataRow>& rows) const {
   std::vector<DataRow> written = rows;
   DbTransaction together(*db_.Connection());
   try {
-    for (const std::size_t i : places) {
-      if (written[i].State() == RowState::Modified)
-        StepAside(target, static_cast<int>(i), written[i]);
+    // Of two who do so at once, each might wait for a row of the other. So all begin with the same.
+    ProviderQuery first(&db_, "SELECT 1 FROM \"" + target.table + "\" ROWS 1 WITH LOCK");
+    first.Open();
+    first.Fetch();
+    for (std::size_t i = 0; i < written.size(); ++i) {
+      if (written[i].State() == RowState::Modified) StepAside(target, i, written[i]);
     }
-    for (const std::size_t i : places) {
+    for (DataRow& row : written) {
       auto response = UpdateResponse::Skip;
-      Apply(target, written[i], response);
+      Apply(target, row, response);
     }
   } catch (const std::exception& failure) {
     if (IsConflict(failure)) throw;

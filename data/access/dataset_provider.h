@@ -1,6 +1,5 @@
 #pragma once
 
-#include <deque>
 #include <functional>
 #include <memory>
 #include <string>
@@ -143,9 +142,8 @@ class TZRDataSetProvider {
   // Writes the row or throws the reason why not; then `response` tells how to go on.
   void Apply(const RowTarget& target, DataRow& row, UpdateResponse& response) const;
   bool Reorders(const RowTarget& target, const std::vector<DataRow>& rows) const;
-  void StepAside(const RowTarget& target, int place, DataRow& row) const;
-  bool Exchange(const RowTarget& target, const std::deque<std::size_t>& places,
-                std::vector<DataRow>& rows) const;
+  void StepAside(const RowTarget& target, std::size_t place, DataRow& row) const;
+  bool WriteReordered(const RowTarget& target, std::vector<DataRow>& rows) const;
   void Write(const RowTarget& target, RecordUpdate& update) const;
   void Merge(DataRow& row) const;
   DataRow Stored(const DataRow& row) const;
