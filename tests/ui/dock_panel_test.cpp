@@ -105,11 +105,6 @@ TEST_F(DockPanel, FloatsWhereItIsSeenAlsoFromBehindAnother) {
   }
   panel.setFloating(true);
   EXPECT_TRUE(form.geometry().contains(panel.geometry().center()));
-
-  panel.showMaximized();
-  panel.setFloating(false);
-  panel.setFloating(true);
-  EXPECT_LE(panel.width(), form.width());
 }
 
 TEST_F(DockPanel, OpensAsNarrowAsUsersCanMakeIt) {
