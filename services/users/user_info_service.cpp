@@ -319,7 +319,10 @@ class TUserInfoService : public TZRSecureRemoteADODataModule, public IUserInfoSe
   Ref<TGroup> SaveAndReturnUpdatedGroup(const TGroup& AModifiedGroup, int AnAdminUserID) override {
     const auto with_others_changes = [&] {
       TGroup group = AModifiedGroup;
-      group_forms.Update(SessionGUID(), group, *GetGroupWithGroupID(*this, group.GroupID));
+      const Ref<TGroup> stored = GetGroupWithGroupID(*this, group.GroupID);
+      // Without it, all members would see everything.
+      if (!group.VisibilitySpecifier) group.VisibilitySpecifier = stored->VisibilitySpecifier;
+      group_forms.Update(SessionGUID(), group, *stored);
       return group;
     };
     const TGroup group = with_others_changes();

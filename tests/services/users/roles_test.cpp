@@ -195,10 +195,13 @@ TEST_F(RolesTest, AFormThatHasAddedARecordKeepsWhatAColleagueChangesOfIt) {
   TGroup limited = group;
   limited.VisibilitySpecifier->IssuerOfPatientIDs = {"EAST"};
   colleague.SaveAndReturnUpdatedGroup(limited, admin_id);
-  group.GroupName = "DAY WARD";
-  EXPECT_THAT(
-      admin.SaveAndReturnUpdatedGroup(group, admin_id)->VisibilitySpecifier->IssuerOfPatientIDs,
-      ElementsAre("EAST"));
+  for (const char* const name : {"DAY WARD", "NIGHT WARD"}) {
+    group.GroupName = name;
+    EXPECT_THAT(
+        admin.SaveAndReturnUpdatedGroup(group, admin_id)->VisibilitySpecifier->IssuerOfPatientIDs,
+        ElementsAre("EAST"));
+    group.VisibilitySpecifier = nullptr;  // as a program sends it that only gives another name
+  }
 
   TUserInfo user = admin.GetUser(smith_id);
   user.Username = "jones";
