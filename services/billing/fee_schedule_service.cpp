@@ -57,8 +57,10 @@ TRISFeeScheduleInfo WithKey(int schedule) {
   return key;
 }
 
-void CheckName(const TRISFeeScheduleInfo& schedule) {
+// GetAllFeeSchedulesList returns records without a type. One that was saved so would be in no list.
+void CheckIsWhole(const TRISFeeScheduleInfo& schedule) {
   if (Trim(schedule.FeeScheduleName).empty()) throw ERecordRefused("A fee schedule needs a name");
+  if (Trim(schedule.FeeScheduleType).empty()) throw ERecordRefused("A fee schedule needs a type");
 }
 
 // A charge that isn't set is shown as 0, and forms send that back. The database takes a negative
@@ -137,7 +139,7 @@ class TRISFeeScheduleService : public TZRSecureRemoteADODataModule, public IRISF
     const TDBPostResultInfo result = SaveWithDetails(
         *this,
         ListChanges<TRISFeeScheduleInfo>{kSchedules, schedules, ADeletionIDs, SuccessModels,
-                                         FailureModels, OldSuccessIDs, CheckName},
+                                         FailureModels, OldSuccessIDs, CheckIsWhole},
         ListChanges{kDetails, details, ADetailDeletionIDs, DetailSuccessModels, DetailFailureModels,
                     DetailOldSuccessIDs},
         &TRISFeeScheduleDetailInfo::FeeScheduleID);

@@ -675,6 +675,13 @@ TEST_F(ChargesTest, FeeSchedulesAreSavedWithTheirCharges) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM FEESCHEDULEDETAILS WHERE MODALITYCHARGEAMOUNT IS NULL"),
             0);
 
+  service.GetAllFeeSchedulesList(schedules);
+  ASSERT_FALSE(schedules.empty());
+  service.PostFeeSchedulesAndDetails(schedules, {}, {}, {}, saved, refused, keys, saved_details,
+                                     refused_details, detail_keys);
+  EXPECT_EQ(refused.size(), schedules.size());
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM FEESCHEDULES WHERE FEESCHEDULETYPE = 'PROCEDURE'"), 5);
+
   // Two lines exchange what they charge for.
   const auto post = [&](const TRISFeeScheduleDetailInfoList& lines) {
     return service
