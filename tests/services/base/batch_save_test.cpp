@@ -87,7 +87,7 @@ TEST_F(BatchSaveTest, RecordsAreSavedWithTheirDetailsOrRefusedWithThem) {
   EXPECT_EQ(Value<int>(*this, "SELECT COUNT(*) FROM COLORPALETTE"), 2);
 
   // One that is refused for its details isn't in the way of two that exchange their names.
-  const auto stored = Save(maps_, {Map(-1, "A"), Map(-1, "B"), Map(-1, "C")}).saved;
+  const auto stored = Save(maps_, {Map(-1, "A"), Map(0, "B"), Map(-1, "C")}).saved;
   const auto id = [&](int i) { return stored[i].ColorMapID; };
   EXPECT_THAT(
       Names(Save(maps_, {Map(id(0), "C", {7, 7}), Map(id(1), "C"), Map(id(2), "B")}).refused),
