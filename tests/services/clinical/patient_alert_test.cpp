@@ -117,6 +117,17 @@ TEST_F(PatientAlertTest, AnOlderFormKeepsWhatAColleagueHasCorrected) {
   EXPECT_EQ(stored_[0].Text, older.Text) << "both have added the same";
 }
 
+TEST_F(PatientAlertTest, AlertsThatTheUserHasNotChangedKeepTheirTime) {
+  ASSERT_EQ(Save({Alert("Deaf", {1}, -3), Alert("Diabetic", {1}, 0, 7)}).ErrorMessage, "");
+  Execute("UPDATE PATIENTALERTS SET TIMECREATED = '2020-05-04 10:00'");
+  TPatientAlertInfoList form = service_.GetAlertsForPatient(7, 0);
+  form[0].Text += ", type 2";
+  ASSERT_EQ(service_.SavePatientAlerts(form, failed_, stored_).ErrorMessage, "");
+  EXPECT_EQ(stored_[0].Text, form[0].Text);
+  EXPECT_GT(stored_[0].TimeCreated, Now() - 1);
+  EXPECT_EQ(stored_[1].TimeCreated, form[1].TimeCreated);
+}
+
 // As a merge does at its end. It would fail over an alert that came in between.
 TEST_F(PatientAlertTest, AnAlertWaitsForWhoeverDeletesItsPatient) {
   Execute("DELETE FROM PATIENTSTUDY");
