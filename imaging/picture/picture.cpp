@@ -225,7 +225,9 @@ TZRPicture::Rendered TZRPicture::Render(TPoint size, Purpose purpose) {
       rendered.Shown.UnsharpMaskPart = TRect{first.X, first.Y, last.X, last.Y};
     }
     rendered.Shown.DisplayedArea = SeenArea(size);
-    const bool is_magnified = attribute.DisplayedAreaInfo().SizeMode == DVPSD_magnify;
+    const TZRPSDisplayedAreaInfo info = attribute.DisplayedAreaInfo();
+    const bool is_magnified =
+        info.SizeMode == DVPSD_magnify || (info.AutoSize && Show.AutoSizeZoomFactor > 0);
     if (purpose == Purpose::Export || (purpose == Purpose::Print && is_magnified)) {
       rendered.Shown.DisplayedArea = SeenInOwnSize().value_or(*rendered.Shown.DisplayedArea);
     }

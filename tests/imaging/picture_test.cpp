@@ -715,6 +715,11 @@ TEST_F(PictureTest, AnExportHasAllThatIsSeenInTrueSize) {
   info.MagnificationRatio = 2;  // of the screen's pixels, not of the film's
   Attribute().SetDisplayedAreaInfo(info);
   EXPECT_EQ(width_on_film(), kScreen.X);
+  info.SizeMode = DVPSD_scaleToFit;
+  info.AutoSize = true;
+  Attribute().SetDisplayedAreaInfo(info);
+  picture_.Show.AutoSizeZoomFactor = 3;  // as it hangs on the screen
+  EXPECT_EQ(width_on_film(), kScreen.X);
 }
 
 // Stored as an image, they must keep their values.
