@@ -1053,7 +1053,8 @@ TEST_F(SendingTest, RulesSayWhereAStudyGoes) {
                       {"MIDDLENAME", "Eve"},
                       {"NAMEPREFIX", "Dr."}});
   Execute("UPDATE STUDYPLAYERLIST SET USERID = NULL");
-  for (const char* name : {"MUELLER^ANN", "Müller^Ann", "Müller^Ann^Eve^Dr.^", "Müller^Ann^E"}) {
+  for (const char* name : {"MUELLER^ANN", "Müller^Ann", "Müller^Ann^Eve^Dr.^", "Müller^Ann^E",
+                           "MUELLER^ANN^^^MD", "MUELLER^ANN^^^M.D., Ph.D."}) {
     EXPECT_TRUE(goes_to(name)) << name;
   }
   for (const char* name :
@@ -1065,6 +1066,8 @@ TEST_F(SendingTest, RulesSayWhereAStudyGoes) {
   Execute("DELETE FROM USERLIST WHERE USERNAME = 'other'");
   Execute("UPDATE USERLIST SET LASTNAME = 'Huber' WHERE USERNAME = 'ann'");
   EXPECT_TRUE(goes_to("MÜLLER^ANN")) << "who has married since";
+  Execute("UPDATE USERLIST SET NAMESUFFIX = 'Jr.' WHERE USERNAME = 'ann'");
+  EXPECT_TRUE(goes_to("HUBER JR^ANN"));
 
   // Whatever the station's title is today.
   Execute("UPDATE SERVICELIST SET AETITLE = 'Ct_Room'");
