@@ -251,8 +251,8 @@ BEGIN
     VALUES (OLD.FACILITYNAME, OLD.ISSUEROFPATIENTID);
 END^
 
--- Whether a study keeps the time for which it is booked. If it was cancelled, or made before and not booked once
--- more since, nobody is expected then.
+-- Whether a study keeps the time for which it is booked. If it was cancelled, or made more than an hour before and not
+-- booked once more since, nobody is there then.
 CREATE OR ALTER FUNCTION KEEPS_ROOM (STUDY INTEGER, STARTTIME TIMESTAMP)
 RETURNS BOOLEAN
 AS
@@ -261,7 +261,7 @@ BEGIN
       SELECT 1 FROM PATIENTSTUDY S
        WHERE S.INTERNALSTUDYID = :STUDY
          AND (S.STATUSORDER = SYSTEM_SETTING('CANCELLED status value', 70) OR
-              (:STARTTIME > LOCALTIMESTAMP AND
+              (DATEADD(UTC_OFFSET() + 60 MINUTE TO S.IMAGESSINCE) < :STARTTIME AND
                S.STATUSORDER > SYSTEM_SETTING('Ready for scan study status', 90) AND
                DATEADD(UTC_OFFSET() MINUTE TO S.IMAGESSINCE) >
                  (SELECT MAX(L.ACCESSTIME) FROM APPOINTMENTLOG L WHERE L.INTERNALSTUDYID = S.INTERNALSTUDYID))));

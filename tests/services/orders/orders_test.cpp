@@ -357,6 +357,10 @@ TEST_F(OrdersTest, WhoeverComesEarlierLeavesTheRoomToOthers) {
   };
   EXPECT_EQ(Book(orders_, other, 11, noon_, 1), 14);
   make();
+  Execute("UPDATE PATIENTSTUDY SET IMAGESSINCE = :SINCE WHERE IMAGESSINCE IS NOT NULL",
+          {{"SINCE", noon_ - kHour / 4}});
+  EXPECT_EQ(Book(orders_, other, 11, noon_, 1), 14) << "the exam has just begun";
+  make();
   EXPECT_EQ(Book(orders_, other, 11, noon_, 1), 0);
   EXPECT_EQ(Book(orders_, exams[1], 12, noon_, 1), 0) << "nor is the patient there";
   ASSERT_EQ(Book(orders_, exams[0], 13, noon_ + 1, 1), 0) << "for some more images";
