@@ -310,13 +310,12 @@ bool TZRDataSetProvider::WriteReordered(const RowTarget& target, std::vector<Dat
     ProviderQuery first(&db_, "SELECT 1 FROM \"" + target.table + "\" ROWS 1 WITH LOCK");
     first.Open();
     first.Fetch();
+    auto response = UpdateResponse::Skip;
     for (std::size_t i = 0; i < written.size(); ++i) {
       if (written[i].State() == RowState::Modified) StepAside(target, i, written[i]);
+      if (written[i].State() == RowState::Deleted) Apply(target, written[i], response);
     }
-    for (DataRow& row : written) {
-      auto response = UpdateResponse::Skip;
-      Apply(target, row, response);
-    }
+    for (DataRow& row : written) Apply(target, row, response);
   } catch (const std::exception& failure) {
     if (IsConflict(failure)) throw;
     return false;

@@ -228,6 +228,16 @@ TEST_P(ProvidersTest, RowsChangePlacesInOneCall) {
   rows.Set("GRAYVALUE", 3);
   EXPECT_EQ(rows.ApplyUpdates(/*max_errors=*/-1), 2) << "the last one keeps its place";
   EXPECT_EQ(Ask(kOrder), "0:2,1:0,2:1,3:3");
+
+  rows.CancelUpdates();
+  rows.First();
+  for (const int gray_value : {2, 1, 3}) {
+    rows.Set("GRAYVALUE", gray_value);
+    rows.Next();
+  }
+  rows.Delete();
+  EXPECT_EQ(rows.ApplyUpdates(/*max_errors=*/0), 0) << "one takes the place of a deleted one";
+  EXPECT_EQ(Ask(kOrder), "1:1,2:0,3:2");
 }
 
 TEST_P(ProvidersTest, UsersAreToldWhyARowIsNotWritten) {
