@@ -114,12 +114,20 @@ void WritePlayer(DbClient& db, int study, int type, const TName& name, int user_
 }
 
 // Of one type, or of all consulting physicians from this one on. Returns whether there were any.
+// What waits to be faxed to the referring one by itself is withdrawn.
 bool DeletePlayers(DbClient& db, int study, int type, std::optional<int> user_id) {
   const int last = type < kFirstConsulting ? type : std::numeric_limits<int>::max();
   Sql sql("DELETE FROM STUDYPLAYERLIST WHERE INTERNALSTUDYID = ? AND PLAYERTYPE BETWEEN ? AND ?",
           study, type, last);
   if (user_id) sql += {" AND USERID = ?", *user_id};
-  return Execute(db, sql) > 0;
+  const auto former = Value<std::string>(db, {"SELECT LASTNAME FROM STUDYPLAYERLIST"
+                                              " WHERE INTERNALSTUDYID = ? AND PLAYERTYPE = ?",
+                                              study, type});
+  const bool is_deleted = Execute(db, sql) > 0;
+  if (is_deleted && type == static_cast<int>(sptReferringPhysician)) {
+    Execute(db, {"EXECUTE PROCEDURE WITHDRAW_FAXES(?, ?)", study, former.value_or("")});
+  }
+  return is_deleted;
 }
 
 // People who stay are left alone: a name doesn't tell two namesakes apart, and a device may still

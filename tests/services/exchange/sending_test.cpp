@@ -709,6 +709,11 @@ TEST_F(SendingTest, AFaxIsWithdrawnOnceItsExamIsAnotherPhysicians) {
   EXPECT_EQ(left(name + "Karev' WHERE INTERNALSTUDYID = 1"), 2);
   Execute(name + "Grey' WHERE INTERNALSTUDYID = 1");
   EXPECT_EQ(left("UPDATE GENERALSERIES SET STUDYINSTANCEUID = '" + Uid(2) + "'"), 2);
+
+  ASSERT_EQ(left("UPDATE GENERALSERIES SET STUDYINSTANCEUID = '" + Uid(1) + "'"), 3);
+  CoStudyPlayerService(admin_).UnassignStudiesWithPlayerType(
+      TStudyPlayerType::sptReferringPhysician, {Uid(1)}, "", "");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM FAXPOSTQUEUE"), 2) << "nobody's";
 }
 
 TEST_F(SendingTest, AnExamIsCompleteWhenItsLastStepIs) {
