@@ -140,6 +140,8 @@ class TInsuredCoverageInfoService : public TZRSecureRemoteADODataModule,
       coverage.DateOfInjuryLMP = DayNumber(coverage.DateOfInjuryLMP);  // corrected by the day
       coverage.CoverageLevelID = leveled.CoverageLevelID;
       coverage.CoverageLevel = leveled.CoverageLevel;
+      IntArray patients = PatientsOf(key);
+      std::erase_if(patients, [&](int patient) { return !HasTypeOfPayer(*this, patient); });
       if (!Value<int>(*this, {"SELECT 1 FROM PATIENTCOVERAGEMAP"
                               " WHERE INTERNALCOVERAGEID = ? AND INTERNALPATIENTID = ?",
                               key, InternalPatientID}) ||
@@ -152,7 +154,7 @@ class TInsuredCoverageInfoService : public TZRSecureRemoteADODataModule,
         MoveUp(InternalPatientID, move, stored.CoverageLevelID == move.from ? -1 : key);
       }
       PostAccount(*this, InternalPatientID, AccountChange::Changed);
-      for (const int patient : PatientsOf(key)) {
+      for (const int patient : patients) {
         TakeTypeOfPayer(*this, patient, {CallerName(UserName), SessionGUID()});
       }
       AuditPatient(*this, InternalPatientID, CallerName(UserName), "COVERAGE UPDATED", "INSURANCE");

@@ -346,6 +346,10 @@ TEST_F(ChargesTest, ThePatientsTypeFollowsWhoeverPaysFirstUntilAUserChoosesAnoth
   EXPECT_EQ(put_first(8), 6);
   Execute("UPDATE PATIENTMODULE SET FINANCIALTYPEID = 2");
   EXPECT_EQ(put_first(9), 2) << "who pays alone";
+  coverage = coverages_.GetInsuredCoverageInfoByID(out.InternalCoverageID);
+  coverage.HomePhoneNumber = "555";
+  ASSERT_EQ(coverages_.UpdateInsuredCoverage(7, coverage, 0, "", "", out).ErrorMessage, "");
+  EXPECT_EQ(Number("SELECT FINANCIALTYPEID FROM PATIENTMODULE"), 2);
 
   Execute("UPDATE PATIENTMODULE SET FINANCIALTYPEID = 5");
   Execute("DELETE FROM MIRTH_HL7_QUEUE");
