@@ -198,6 +198,12 @@ THangingProtocolInfoList ReadProtocols(DbClient& db, const Sql& condition) {
   return protocols;
 }
 
+// HPDisplayService lists protocols without them.
+bool HasDetails(const Protocol& protocol) {
+  return protocol.HPDisplayInfoList.IsPresent() || protocol.HPPrinterInfoList.IsPresent() ||
+         protocol.HPSSetInfoList.IsPresent() || protocol.HPDisplayPrefsInfo.IsPresent();
+}
+
 void SaveDetails(DbClient& db, Protocol& protocol) {
   Replace(db, kDisplays, "HPID", protocol.HPID, protocol.HPDisplayInfoList);
   for (Display& display : protocol.HPDisplayInfoList) {
@@ -288,8 +294,8 @@ class TSetupHPService : public TZRSecureRemoteADODataModule, public ISetupHPServ
       THangingProtocolInfoList one;
       one.Add(protocol).UserName = OwnerNamed(protocol.UserName);
       const auto save_details = [&](Protocol& saved) {
-        if (protocol.HPID < 0) saved.HPDisplayPrefsInfo->HPID = saved.HPID;
-        SaveDetails(*this, saved);
+        if (protocol.HPID <= 0) saved.HPDisplayPrefsInfo->HPID = saved.HPID;
+        if (protocol.HPID <= 0 || HasDetails(protocol)) SaveDetails(*this, saved);
       };
       const TDBPostResultInfo saved =
           BatchSave(*this, kProtocols, one, {}, SuccessModels, FailureModels, OldSuccessIDs,

@@ -148,6 +148,13 @@ TEST_F(HangingProtocolTest, AFormThatIsSavedUnchangedChangesNothing) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM HANGINGPROTOCOLDISPLAYPREFS"
                    " WHERE APPLYMAMMOVIEWLAYOUT = 'Y'"),
             1);
+
+  THangingProtocolInfoList listed;  // without displays and series
+  CoHPDisplayService(LogIn("admin")).GetHPInfoList(listed);
+  ASSERT_EQ(Post(admin, {listed.begin(), listed.end()}).saved.size(), listed.size());
+  admin.GetHPModel(protocol.HPID, protocol);
+  EXPECT_EQ(protocol.HPDisplayInfoList.size(), 2u);
+  EXPECT_EQ(protocol.HPSSetInfoList.size(), 1u);
 }
 
 TEST_F(HangingProtocolTest, AFormOpenedBeforeAUserWasRenamedLeavesTheUserTheProtocols) {
