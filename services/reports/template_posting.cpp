@@ -206,7 +206,7 @@ class Poster {
   // Its owner, and writes its document.
   bool Prepare(TTemplateInfo& info) {
     std::string stored_file, stored_name;
-    if (info.InternalTemplateID >= 0) {
+    if (info.InternalTemplateID > 0) {
       const auto stored = ListTemplates(db_, {"T.INTERNALTEMPLATEID = ?", info.InternalTemplateID});
       if (!stored.empty() && !MayChange(stored[0].UserID)) {
         return Refuse("The template belongs to somebody else");
