@@ -608,7 +608,9 @@ class TPatientRegistrationInfoService : public TZRSecureRemoteADODataModule,
     auto known = FindPatient(*Connection(), key);
     const bool has_new_id =
         known && known->AsString("PATIENTID") != ZRUpperCase(Trim(patient.PatientID));
-    return has_new_id && HasNameOf(*known, patient) ? known : std::nullopt;
+    const bool is_same =
+        has_new_id && HasNameOf(*known, patient) && IsBornWith(*known, patient).value_or(true);
+    return is_same ? known : std::nullopt;
   }
 
   Patient Form(const Sql& condition) {

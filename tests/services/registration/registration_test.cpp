@@ -512,6 +512,15 @@ TEST_F(RegistrationTest, AnIDStaysWithItsOwnerWhoeverElseComesWithIt) {
   EXPECT_TRUE(desk_.AddPatientAndCheckConflict(arrived, "", "", out, result));
   EXPECT_EQ(out.InternalPatientID, anna.InternalPatientID);
 
+  // A namesake was merged by mistake.
+  Patient daughter = arrived, registered;
+  daughter.PatientID = "A4";
+  daughter.BirthDate = anna.BirthDate + 9000;
+  ASSERT_EQ(desk_.AddPatientRegistration(daughter, "", "", registered).ErrorMessage, "");
+  CoPatientStudySeriesRecordService(admin_).MergePatientRecords("", registered.InternalPatientID,
+                                                                anna.InternalPatientID);
+  EXPECT_EQ(desk_.AddPatientRegistration(daughter, "", "", registered).ErrorMessage, "");
+
   // Images may have brought the patient without the issuer, out of sight of its users.
   Execute("UPDATE PATIENTMODULE SET ISSUEROFPATIENTID = 'UNKNOWN' WHERE PATIENTID = 'A1'");
   arrived.PatientID = "A1";
