@@ -151,6 +151,8 @@ TEST_F(OrdersTest, AnExamIsSeenWhereItsRoomIs) {
         " INTERNALROOMID = :ROOM WHERE INTERNALRESOURCEID = :ROOM",
         {{"FACILITY", facility}, {"ROOM", room}});
   }
+  Insert("RESOURCES",
+         {{"INTERNALRESOURCEID", 14}, {"RESOURCENAME", "On wheels"}, {"INTERNALFACILITYID", 1}});
   const TRISStudySummaryInfo study = Order(7, {11}).StudySummaryInfoList[0];
   Execute("UPDATE PATIENTSTUDY SET INTERNALDEPARTMENTID = 11, PATLOCROOMDESC = 'R11'");
   const int technologist = AddUser("technologist");
@@ -161,8 +163,10 @@ TEST_F(OrdersTest, AnExamIsSeenWhereItsRoomIs) {
   const struct {
     int room, exams;
     const char* place;
-  } cases[] = {
-      {11, 0, "North R11 D11 R11"}, {12, 0, "North R12 D11 R11"}, {13, 1, "South R13 D13 "}};
+  } cases[] = {{11, 0, "North R11 D11 R11"},
+               {14, 0, "North  D11 R11"},
+               {12, 0, "North R12 D11 R11"},
+               {13, 1, "South R13 D13 "}};
   for (const auto& [room, exams, place] : cases) {
     EXPECT_EQ(Book(orders_, study, room, noon_, 1), 0);
     const TPatientStudyInfo form =
