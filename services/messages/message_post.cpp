@@ -399,8 +399,12 @@ int StoreMessage(DbClient& db, TMessageInfo message, const AttachmentFiles& file
   const bool is_sent = message.Status == kQueuedMessage;
   // It may still tell when an earlier attempt was, or the message that it forwards.
   if (is_sent) message.SendTime = 0;
-  if (is_sent && message.MessageFolderID <= kInboxFolder) message.MessageFolderID = kSentFolder;
-  if (message.Status == kDraftMessage && message.MessageFolderID == kInboxFolder) {
+  // So may its folder, which is where the message lies that it forwards.
+  const int folder = message.MessageFolderID;
+  if (is_sent && (folder <= kInboxFolder || folder == kDeletedFolder)) {
+    message.MessageFolderID = kSentFolder;
+  } else if (message.Status == kDraftMessage &&
+             (folder == kInboxFolder || (is_new && folder <= kDeletedFolder))) {
     message.MessageFolderID = kDraftsFolder;
   }
   const bool is_mixed = is_sent && message.MessageType == kMixedMessage && HasPhone(db, sender_id);

@@ -895,9 +895,15 @@ TEST_F(ConversationTest, AnswersToAMailboxReachAllWhoShareIt) {
   ASSERT_EQ(bob.Sends(forwarded), "");
   EXPECT_EQ(eve.Latest().AddressType, 0) << "an answer goes to BOB";
   EXPECT_THAT(bob.Sees(kSent), SizeIs(2));
-  forwarded.Status = 1;
+  forwarded.MessageFolderID = 4;  // among the deleted ones
   ASSERT_EQ(bob.Sends(forwarded), "");
-  EXPECT_THAT(bob.Sees(0), SizeIs(1)) << "a draft";
+  EXPECT_THAT(bob.Sees(kSent), SizeIs(3));
+  forwarded.Status = 1;
+  for (const int folder : {1, kSent, 4}) {
+    forwarded.MessageFolderID = folder;
+    ASSERT_EQ(bob.Sends(forwarded), "");
+  }
+  EXPECT_THAT(bob.Sees(0), SizeIs(3)) << "drafts";
 }
 
 TEST_F(ConversationTest, MessagesOutliveTheirMailbox) {
