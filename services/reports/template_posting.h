@@ -6,9 +6,6 @@
 
 namespace station {
 
-// The criteria of a template, which tell what it is for. The rest of the record stays empty.
-TTemplateInfo ReadTemplateDetails(DbClient& db, int template_id);
-
 // The user who saves templates, and the user whose templates they are.
 struct TemplateAuthor {
   int user_id;
@@ -25,6 +22,7 @@ TDBPostResultInfo PostTemplates(DbClient& db, const TemplateAuthor& author,
                                 TTemplateInfoList& saved, TTemplateInfoList& refused,
                                 IntArray& sent_keys);
 
+// With all that is saved of them but their documents: front ends send them back.
 TTemplateInfoList ListTemplates(DbClient& db, const Sql& condition);
 
 }  // namespace station

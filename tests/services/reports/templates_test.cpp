@@ -107,6 +107,30 @@ TEST_F(TemplateTest, ReplacesADocumentOnceTheNewOneIsStored) {
   EXPECT_THAT(Files(), IsEmpty());
 }
 
+// Front ends send back what they have read, be it from the list or by its key.
+TEST_F(TemplateTest, StaysAsItIsWhenItIsSavedAsItWasRead) {
+  TTemplateInfo chest = Template("Chest", "a.rtf");
+  chest.Sexes = {"F"};
+  chest.Modalities.Add().InternalCodeID =
+      Number("SELECT MODALITYID FROM MODALITIES WHERE MODALITYNAME = 'CT'");
+  const Posted posted = Post(admin_, {chest});
+  ASSERT_THAT(posted.saved, SizeIs(1));
+  CoTemplateManagerService templates(admin_);
+  const auto read = [&] {
+    return templates.GetTemplateDetailsInfo(posted.saved[0].InternalTemplateID);
+  };
+  for (const TTemplateInfo& sent :
+       {read(), TTemplateInfo(templates.GetPublicTemplates({}, {}, {}, true, true)[0])}) {
+    ASSERT_THAT(Post(admin_, {sent}).saved, SizeIs(1));
+    const TTemplateInfo now = read();
+    EXPECT_EQ(now.TemplateName, "Chest");
+    EXPECT_EQ(now.DocTypeID, 1);
+    EXPECT_THAT(now.Sexes, ElementsAre("F"));
+    ASSERT_THAT(now.Modalities, SizeIs(1));
+    EXPECT_EQ(now.Modalities[0].Code, "CT");
+  }
+}
+
 TEST_F(TemplateTest, UsersExchangeTheNamesOfTheirOwn) {
   AddUser("House");
   Execute("UPDATE ROLELIST SET CANACCESSUSERTEMPLATES = 'Y'");
