@@ -192,6 +192,10 @@ class TSRInfoService : public TZRSecureRemoteADODataModule, public ISRInfoServic
       const std::string former_uid = report->StudyAttribute.StudyInstanceUID();
       const std::string study_uid = PlaceFor(SOPInstanceUID, type, wanted_uid);
       const bool is_moved = former_uid != study_uid;
+      if (!is_moved && IsFiledAs(SOPInstanceUID, type, Title)) {
+        ReportSOPInstanceUID = SOPInstanceUID;
+        return {};
+      }
       const int former_study = GetInternalStudyIDForStudyUID(*this, former_uid);
       Refile(*report, study_uid, type, Title);
       if (!was_signed && document.IsSigned()) CheckMaySign(SOPInstanceUID, was_draft);
@@ -222,6 +226,17 @@ class TSRInfoService : public TZRSecureRemoteADODataModule, public ISRInfoServic
                               " WHERE EXISTS(SELECT 1 FROM RPTEXPORTQUEUE WHERE SOPINSTANCEUID = ?)"
                               " OR EXISTS(SELECT 1 FROM EMAILQUEUE WHERE SOPINSTANCEUID = ?)",
                               uid, uid})
+        .has_value();
+  }
+
+  bool IsFiledAs(const std::string& uid, int type, const std::string& title) {
+    return Value<int>(*this, {"SELECT FIRST 1 1 FROM RDB$DATABASE WHERE"
+                              " EXISTS(SELECT 1 FROM SROBJECTS WHERE SOPINSTANCEUID = ?"
+                              "         AND DOCTYPEID = ? AND TITLE = ?)"
+                              " OR EXISTS(SELECT 1 FROM PDFOBJECTS WHERE SOPINSTANCEUID = ?"
+                              "            AND DOCTYPEID = ? AND TITLE = ?)",
+                              uid, type, TrimAndKeepRight(title, kMostOfTitle), uid, type,
+                              TrimAndKeepRight(title, kMostOfTitle)})
         .has_value();
   }
 

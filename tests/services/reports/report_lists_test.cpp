@@ -298,15 +298,23 @@ TEST_F(ReportListTest, IsFiledAnewUnderAnotherType) {
   });
   EXPECT_EQ(Number("SELECT COUNT(*) FROM SROBJECTS WHERE TITLE = 'TO HOUSE'"), 1);
 
+  // Whoever closes the form without a change has no second version, also of one that was sent.
+  const int versions = Number("SELECT COUNT(*) FROM SROBJECTS");
+  Execute("UPDATE SROBJECTS SET DISTRIBUTED = 'Y' WHERE SOPINSTANCEUID = '1.2.3.1.8.1'");
+  EXPECT_EQ(service.UpdateReportTypeAndTitle(kStudy, "1.2.3.1.8.1", 1, "FINAL", uid).ErrorCode, 0);
+  EXPECT_EQ(uid, "1.2.3.1.8.1");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM SROBJECTS"), versions);
+  Execute("UPDATE SROBJECTS SET DISTRIBUTED = 'N' WHERE SOPINSTANCEUID = '1.2.3.1.8.1'");
+
   // Users who got a report must be able to find it again, and those who are to get it.
   for (const char* sending : {"RPTEXPORTQUEUE", "EMAILQUEUE"}) {
     Execute("INSERT INTO " + std::string(sending) + " (SOPINSTANCEUID) VALUES ('1.2.3.1.8.1')");
-    service.UpdateReportTypeAndTitle(kStudy, "1.2.3.1.8.1", 1, "FINAL", uid);
+    service.UpdateReportTypeAndTitle(kStudy, "1.2.3.1.8.1", 1, "FINAL CHEST", uid);
     EXPECT_EQ(uid, "") << sending;
     Execute("DELETE FROM " + std::string(sending));
   }
   Execute("UPDATE SROBJECTS SET DISTRIBUTED = 'Y' WHERE SOPINSTANCEUID = '1.2.3.1.8.1'");
-  service.UpdateReportTypeAndTitle(kStudy, "1.2.3.1.8.1", 1, "FINAL", uid);
+  service.UpdateReportTypeAndTitle(kStudy, "1.2.3.1.8.1", 1, "FINAL CHEST", uid);
   EXPECT_EQ(uid, "");
   EXPECT_TRUE(service.DistributedOrScheduledToDistribute("1.2.3.1.8.1"));
   EXPECT_TRUE(service.DeleteSRObject("1.2.3.1.8.1", "admin"));
