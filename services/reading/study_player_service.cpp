@@ -273,6 +273,7 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
         int type = kFirstConsultingPhysician;
         for (const int study : studies) {
           for (const TStudyPlayer& player : AStudyPlayerArray) {
+            if (IsConsultingPhysician(*this, player, study, kNobody)) continue;  // chosen twice
             type = AddConsultingPhysician(*this, player, study, kNobody, type);
           }
         }

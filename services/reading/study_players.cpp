@@ -355,19 +355,23 @@ void AssignConsultingPhysicians(DbClient& db, const NameArray& names, int study)
                " WHERE INTERNALSTUDYID = ? AND PLAYERTYPE >= ?",
                kAside, study, kFirstConsulting});
   int type = kFirstConsulting;
+  std::vector<TName> written;
   for (const TName& name : names) {
     if (IsNameEmpty(name)) continue;
-    const auto same =
-        std::ranges::find_if(present, [&](const TName& other) { return IsSameName(name, other); });
+    const auto is_it = [&](const TName& other) { return IsSameName(name, other); };
+    const auto same = std::ranges::find_if(present, is_it);
     if (same != present.end()) {
       Execute(db, {"UPDATE STUDYPLAYERLIST SET PLAYERTYPE = ?"
                    " WHERE INTERNALSTUDYID = ? AND PLAYERTYPE = ?",
                    type, study, types[same - present.begin()] + kAside});
       *same = TName();
+    } else if (std::ranges::any_of(written, is_it)) {
+      continue;  // somebody has chosen the same one twice
     } else {
       CheckStudyPlayer(name);
       WritePlayer(db, study, type, name, -1, std::nullopt);
     }
+    written.push_back(name);
     ++type;
   }
   DeletePlayers(db, study, type, {});

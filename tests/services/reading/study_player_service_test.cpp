@@ -526,8 +526,9 @@ TEST_F(StudyPlayerServiceTest, ConsultingPhysiciansAreAddedAndReplaced) {
     }
     return text;
   };
-  players_.AssignConsultingPhyToStudy(Of<NameArray>({Reader("House"), {}, Reader("Wilson")}),
-                                      Uid(1), nullptr, "", "");
+  players_.AssignConsultingPhyToStudy(
+      Of<NameArray>({Reader("House"), {}, Reader("Wilson"), Reader("House")}), Uid(1), nullptr, "",
+      "");
   players_.AddConsultingPhyToStudies(Reader("Wilson"), -1, {Uid(1), Uid(2)}, nullptr, "", "");
   players_.AddConsultingPhyToStudy(Reader("Cuddy"), AddReader("c", "Cuddy"), Uid(1), nullptr, "",
                                    "");
@@ -545,7 +546,8 @@ TEST_F(StudyPlayerServiceTest, ConsultingPhysiciansAreAddedAndReplaced) {
   EXPECT_EQ(rows(1), "Wilson House ");
 
   players_.AssignStudiesToConsultingPhysician(
-      Of<StudyPlayerArray>({Reader("Chase"), Reader("Foreman")}), {Uid(1), Uid(2)}, "", "");
+      Of<StudyPlayerArray>({Reader("Chase"), Reader("Foreman"), Reader("Chase")}), {Uid(1), Uid(2)},
+      "", "");
   EXPECT_EQ(rows(1) + rows(2), "Chase Foreman Chase Foreman ");
   players_.AssignPlayersToStudy(Reader("Berg"), {}, {}, {}, {}, {}, Uid(1), nullptr, "", "");
   EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYACCESS WHERE USERNAME = 'admin'"), 9)
