@@ -8,6 +8,7 @@
 #include "contract/study_group_service.h"
 #include "foundation/config/config_main.h"
 #include "foundation/config/system_settings.h"
+#include "foundation/dates.h"
 #include "host/exceptions.h"
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
@@ -225,6 +226,9 @@ class TAmendmentRequestService : public TZRSecureRemoteADODataModule,
                            request.SourceSOPInstanceUID, InList(group)})
             .value_or(request.InternalStudyID);
     if (request.RequestId < 0) {
+      // Lists tell whose request it is, and since when it waits.
+      if (request.RequestedByUser.empty()) request.RequestedByUser = SessionUserName();
+      if (request.RequestDate <= 0) request.RequestDate = Now();
       request.RequestId = kRequests.Insert(*this, request);
     } else {
       kRequests.Update(*this, request);

@@ -28,6 +28,7 @@ TEST_F(AmendmentRequestTest, TheStudyWaitsUntilItIsReviewed) {
   TZRAmendmentRequestStudyInfo study;
   ASSERT_EQ(service.GetReportAmendmentRequestList(Uid(1), "1.5", study).size(), 1u);
   EXPECT_FALSE(study.AmendmentWithoutRequestEnabled);
+  EXPECT_EQ(saved[0].RequestedByUser, TestDatabase::kAdministrator) << "who else?";
 
   // Another study is read together with it from now on.
   AddStudy(2, "P1", {{"STATUSORDER", 120}});
