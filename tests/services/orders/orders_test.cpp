@@ -179,6 +179,13 @@ TEST_F(OrdersTest, AnExamIsSeenWhereItsRoomIs) {
                     .StudySourceInfoList,
                 SizeIs(exams));
   }
+  for (const int room : {12, 13}) {
+    Execute("UPDATE RESOURCES SET INTERNALROOMID = :ROOM WHERE INTERNALRESOURCEID = 13",
+            {{"ROOM", room}});
+    EXPECT_EQ(CoRISStudyInfoService(admin_).GetStudyInfo(study.StudyInstanceUID).ScheduledExamRoom,
+              "R" + std::to_string(room))
+        << "where the machine is";
+  }
   std::string booked = study.StudyInstanceUID;
   for (const char* const facility : {"North", "South"}) {
     const std::string unbooked = Order(7, {11}).StudySummaryInfoList[0].StudyInstanceUID;
