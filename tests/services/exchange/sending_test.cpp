@@ -714,6 +714,10 @@ TEST_F(SendingTest, AFaxIsWithdrawnOnceItsExamIsAnotherPhysicians) {
   CoStudyPlayerService(admin_).UnassignStudiesWithPlayerType(
       TStudyPlayerType::sptReferringPhysician, {Uid(1)}, "", "");
   EXPECT_EQ(Number("SELECT COUNT(*) FROM FAXPOSTQUEUE"), 2) << "nobody's";
+
+  Execute("UPDATE STUDYPLAYERLIST SET INTERNALSTUDYID = 1, LASTNAME = 'Grey'");
+  EXPECT_EQ(left("EXECUTE PROCEDURE MERGESTUDIES('" + Uid(1) + "', '" + Uid(2) + "', 'SYSTEM')"), 3)
+      << "the physician comes along";
 }
 
 TEST_F(SendingTest, AnExamIsCompleteWhenItsLastStepIs) {
