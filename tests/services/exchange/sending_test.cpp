@@ -635,14 +635,18 @@ TEST_F(SendingTest, FaxesThatFailedAreSentAgain) {
                             {"STATUS", -100},
                             {"TEMPFAXFILE", "1.tif"}});
   }
+  Insert("FAXPOSTQUEUE", {{"SOPINSTANCEUID", "1.1.1"},
+                          {"RECIPIENTNUMBER", 7},
+                          {"RECIPIENTNAME", "Karev, Alex"},
+                          {"STATUS", -100}});
   Insert("RPTEXPORTQUEUE", {{"SOPINSTANCEUID", "1.1.1"}, {"STATUS", -100}});
   queues.RetryAllFailedFaxItems();
   queues.ReportExportRetryFailedItems();
   const auto connection = BorrowConnection(*GetADODBPool());
   EXPECT_EQ(
       ReadRows(*connection, "SELECT SOPINSTANCEUID, RECIPIENTNUMBER, STATUS FROM FAXPOSTQUEUE"),
-      "1.1.3 6 3")
-      << "the other one has it";
+      "1.1.3 6 3; 1.1.3 7 3")
+      << "another one has it, but not the colleague with the same number";
   EXPECT_EQ(ReadRows(*connection, "SELECT SOPINSTANCEUID, STATUS FROM RPTEXPORTQUEUE"), "1.1.3 0");
 }
 
