@@ -182,7 +182,7 @@ class TBillingAndCodingInfoService : public TZRSecureRemoteADODataModule,
     List<R> others;
     std::string known;
     for (const R& code : sent) {
-      const auto bare = table.Key(code) < 0
+      const auto bare = table.Key(code) <= 0
                             ? Value<int>(*this, BoundSql{bare_sql, {Trim(code.*name)}})
                             : std::nullopt;
       if (!bare || deleted.IndexOf(*bare) >= 0) {

@@ -200,7 +200,7 @@ class TAmendmentRequestService : public TZRSecureRemoteADODataModule,
   // What colleagues have changed since the caller has read the request stays, such as a review, and
   // so do dates that the caller leaves out.
   void Update(TAmendmentRequestInfo& request, const IntArray& group) {
-    if (request.RequestId < 0) return;
+    if (request.RequestId <= 0) return;
     const auto stored =
         ReadOne(*this, kRequests, {"WHERE T.AMENDREQUESTID = ? WITH LOCK", request.RequestId});
     if (!stored) throw EZRParamInvalidException("The amendment request has been deleted.");
@@ -225,7 +225,7 @@ class TAmendmentRequestService : public TZRSecureRemoteADODataModule,
                            " WHERE O.SOPINSTANCEUID = ? AND S.INTERNALSTUDYID IN %s",
                            request.SourceSOPInstanceUID, InList(group)})
             .value_or(request.InternalStudyID);
-    if (request.RequestId < 0) {
+    if (request.RequestId <= 0) {
       // Lists tell whose request it is, and since when it waits.
       if (request.RequestedByUser.empty()) request.RequestedByUser = SessionUserName();
       if (request.RequestDate <= 0) request.RequestDate = Now();

@@ -242,7 +242,7 @@ TEST_F(CodingTest, ManyCodesAreSavedAtOnce) {
 TEST_F(CodingTest, ACodeThatImagesHaveBroughtIsCompletedRatherThanAddedAgain) {
   Execute("INSERT INTO PROCCODES (PROCCODENAME, DESCRIPTION) VALUES ('CT01', 'CT head')");
   TProcCodeList codes, saved, refused;
-  for (const auto& [key, name] : {std::pair{-1, "ct01"}, {-2, "CT02"}}) {
+  for (const auto& [key, name] : {std::pair{-1, "ct01"}, {0, "ct01"}, {-2, "CT02"}}) {
     TProcCodeInfo& code = codes.Add();
     code.InternalProcCodeID = key;
     code.ProcCodeName = name;
@@ -252,7 +252,7 @@ TEST_F(CodingTest, ACodeThatImagesHaveBroughtIsCompletedRatherThanAddedAgain) {
   const auto posted = codes_.PostProcCodes(codes, {}, saved, refused, keys_);
   EXPECT_EQ(posted.Status, dbrsKeyViolation);
   EXPECT_THAT(posted.ErrorMessage, testing::HasSubstr("ct01 is in the list already"));
-  EXPECT_THAT(Column(refused, &TProcCodeInfo::InternalProcCodeID), ElementsAre(-1));
+  EXPECT_THAT(Column(refused, &TProcCodeInfo::InternalProcCodeID), ElementsAre(-1, 0));
   EXPECT_THAT(Column(saved, &TProcCodeInfo::ProcCodeName), ElementsAre("CT02"));
 
   codes = codes_.GetAllProcCodes();

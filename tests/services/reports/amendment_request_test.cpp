@@ -17,7 +17,7 @@ TEST_F(AmendmentRequestTest, TheStudyWaitsUntilItIsReviewed) {
   const auto status = [] { return Number("SELECT MIN(STATUSORDER) FROM PATIENTSTUDY"); };
   TAmendmentRequestInfoList requests, saved;
   TAmendmentRequestInfo& request = requests.Add();
-  request.RequestId = -1;
+  request.RequestId = 0;  // as programs send it that leave it out
   request.Status = 10;
   request.RequestDate = 46000;
   request.SourceSOPInstanceUID = "1.5";
