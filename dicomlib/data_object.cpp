@@ -98,7 +98,7 @@ OFCondition file_failure(const std::system_error& error) {
 void even_out(DcmObject& holder, bool is_nested) {
   for (DcmObject* object = holder.nextInContainer(nullptr); object;
        object = holder.nextInContainer(object)) {
-    if (object->ident() == EVR_SQ || object->ident() == EVR_item)
+    if (!object->isLeaf())
       even_out(*object, true);
     else if (is_nested && object->getLengthField() % 2 == 1)
       static_cast<DcmElement*>(object)->loadAllDataIntoMemory();
