@@ -120,14 +120,13 @@ bool DeletePlayers(DbClient& db, int study, int type, std::optional<int> user_id
   Sql sql("DELETE FROM STUDYPLAYERLIST WHERE INTERNALSTUDYID = ? AND PLAYERTYPE BETWEEN ? AND ?",
           study, type, last);
   if (user_id) sql += {" AND USERID = ?", *user_id};
+  if (type != static_cast<int>(sptReferringPhysician)) return Execute(db, sql) > 0;
   const auto former = Value<std::string>(db, {"SELECT LASTNAME FROM STUDYPLAYERLIST"
                                               " WHERE INTERNALSTUDYID = ? AND PLAYERTYPE = ?",
                                               study, type});
-  const bool is_deleted = Execute(db, sql) > 0;
-  if (is_deleted && type == static_cast<int>(sptReferringPhysician)) {
-    Execute(db, {"EXECUTE PROCEDURE WITHDRAW_FAXES(?, ?)", study, former.value_or("")});
-  }
-  return is_deleted;
+  if (Execute(db, sql) == 0) return false;
+  Execute(db, {"EXECUTE PROCEDURE WITHDRAW_FAXES(?, ?)", study, former.value_or("")});
+  return true;
 }
 
 // People who stay are left alone: a name doesn't tell two namesakes apart, and a device may still

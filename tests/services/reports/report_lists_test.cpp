@@ -303,8 +303,12 @@ TEST_F(ReportListTest, IsFiledAnewUnderAnotherType) {
   Execute("UPDATE SROBJECTS SET DISTRIBUTED = 'Y' WHERE SOPINSTANCEUID = '1.2.3.1.8.1'");
   EXPECT_EQ(service.UpdateReportTypeAndTitle(kStudy, "1.2.3.1.8.1", 1, "FINAL", uid).ErrorCode, 0);
   EXPECT_EQ(uid, "1.2.3.1.8.1");
+  Execute("UPDATE SROBJECTS SET TITLE = NULL WHERE SOPINSTANCEUID = '1.2.3.1.8.1'");
+  EXPECT_EQ(service.UpdateReportTypeAndTitle(kStudy, "1.2.3.1.8.1", 1, "", uid).ErrorCode, 0);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM SROBJECTS"), versions);
-  Execute("UPDATE SROBJECTS SET DISTRIBUTED = 'N' WHERE SOPINSTANCEUID = '1.2.3.1.8.1'");
+  Execute(
+      "UPDATE SROBJECTS SET TITLE = 'FINAL', DISTRIBUTED = 'N'"
+      " WHERE SOPINSTANCEUID = '1.2.3.1.8.1'");
 
   // Users who got a report must be able to find it again, and those who are to get it.
   for (const char* sending : {"RPTEXPORTQUEUE", "EMAILQUEUE"}) {
