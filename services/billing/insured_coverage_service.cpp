@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <optional>
 
 #include "contract/insured_coverage_info_service.h"
 #include "foundation/dates.h"
@@ -140,8 +141,10 @@ class TInsuredCoverageInfoService : public TZRSecureRemoteADODataModule,
       coverage.DateOfInjuryLMP = DayNumber(coverage.DateOfInjuryLMP);  // corrected by the day
       coverage.CoverageLevelID = leveled.CoverageLevelID;
       coverage.CoverageLevel = leveled.CoverageLevel;
-      IntArray patients = PatientsOf(key);
-      std::erase_if(patients, [&](int patient) { return !HasTypeOfPayer(*this, patient); });
+      const std::optional<int> former_insurer = InsurerToday(key);
+      const IntArray patients = PatientsOf(key);
+      IntArray following = patients;
+      std::erase_if(following, [&](int patient) { return !HasTypeOfPayer(*this, patient); });
       if (!Value<int>(*this, {"SELECT 1 FROM PATIENTCOVERAGEMAP"
                               " WHERE INTERNALCOVERAGEID = ? AND INTERNALPATIENTID = ?",
                               key, InternalPatientID}) ||
@@ -154,7 +157,10 @@ class TInsuredCoverageInfoService : public TZRSecureRemoteADODataModule,
         MoveUp(InternalPatientID, move, stored.CoverageLevelID == move.from ? -1 : key);
       }
       PostAccount(*this, InternalPatientID, AccountChange::Changed);
-      for (const int patient : patients) {
+      // One who begins to pay counts as with a new insurance.
+      const std::optional<int> insurer = InsurerToday(key);
+      const bool is_new_payer = insurer && insurer != former_insurer;
+      for (const int patient : is_new_payer ? patients : following) {
         TakeTypeOfPayer(*this, patient, {CallerName(UserName), SessionGUID()});
       }
       AuditPatient(*this, InternalPatientID, CallerName(UserName), "COVERAGE UPDATED", "INSURANCE");
@@ -207,6 +213,14 @@ class TInsuredCoverageInfoService : public TZRSecureRemoteADODataModule,
     return Column<IntArray>(
         *this, {"SELECT INTERNALPATIENTID FROM PATIENTCOVERAGEMAP WHERE INTERNALCOVERAGEID = ?",
                 coverage});
+  }
+
+  std::optional<int> InsurerToday(int coverage) {
+    return Value<int>(*this, {"SELECT INTERNALPAYERID FROM INSURANCECOVERAGE"
+                              " WHERE INTERNALCOVERAGEID = ? AND STATUS = 'A' AND"
+                              " COVERS_STUDY(EFFECTIVESTARTDATE, EFFECTIVEENDDATE,"
+                              " CURRENT_TIMESTAMP)",
+                              coverage});
   }
 
   // Users only read coverages of patients whom they see. If a coverage has lost its patients, only

@@ -350,8 +350,12 @@ TEST_F(ChargesTest, ThePatientsTypeFollowsWhoeverPaysFirstUntilAUserChoosesAnoth
   coverage.HomePhoneNumber = "555";
   ASSERT_EQ(coverages_.UpdateInsuredCoverage(7, coverage, 0, "", "", out).ErrorMessage, "");
   EXPECT_EQ(Number("SELECT FINANCIALTYPEID FROM PATIENTMODULE"), 2);
+  for (const auto& [last_day, type] : {std::pair{40'000, 2}, {0, 5}}) {
+    coverage.EffectiveTo = last_day;
+    ASSERT_EQ(coverages_.UpdateInsuredCoverage(7, coverage, 0, "", "", out).ErrorMessage, "");
+    EXPECT_EQ(Number("SELECT FINANCIALTYPEID FROM PATIENTMODULE"), type) << last_day;
+  }
 
-  Execute("UPDATE PATIENTMODULE SET FINANCIALTYPEID = 5");
   Execute("DELETE FROM MIRTH_HL7_QUEUE");
   coverages_.RemoveInsuredCoverage(7, out.InternalCoverageID);
   EXPECT_EQ(Number("SELECT FINANCIALTYPEID FROM PATIENTMODULE"), 6);
