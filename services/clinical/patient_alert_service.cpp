@@ -162,6 +162,7 @@ class TPatientAlertService : public TZRSecureRemoteADODataModule, public IPatien
         }
         return Refuse(info, kNoSuchPatient, "The patient of the alert isn't there.");
       }
+      if (IsGoneAsShown(alert)) return;
       alert.InternalPatientID = patient;
       SaveText(alert);
       Execute(*this, {"DELETE FROM PATIENTALERTROLES WHERE ALERTID = ?", alert.AlertID});
@@ -187,8 +188,16 @@ class TPatientAlertService : public TZRSecureRemoteADODataModule, public IPatien
     return result;
   }
 
-  // One that somebody has deleted meanwhile comes back under its key, since front ends may go on
-  // with the form that they have sent.
+  // Forms send all alerts of the patient. One that somebody else has deleted meanwhile doesn't come
+  // back with them.
+  bool IsGoneAsShown(const TPatientAlertInfo& alert) {
+    const RecordPointer shown = alert_forms.Find(SessionGUID(), alert);
+    return shown.Get() && !kAlerts.Contains(*this, alert.AlertID) &&
+           IsSameRecord(alert, *shown.Get(), TPatientAlertInfo::Type);
+  }
+
+  // One that somebody has deleted while it was edited comes back under its key, since front ends
+  // may go on with the form that they have sent.
   void SaveText(TPatientAlertInfo& alert) {
     ColumnValues also{{"TIMECREATED", Now()}};
     alert.StartDate = std::max(alert.StartDate, 0.0);  // whatever a caller takes for no date
@@ -220,6 +229,7 @@ class TPatientAlertService : public TZRSecureRemoteADODataModule, public IPatien
           "Alerts of other users can't be deleted without the right to delete any alert.");
     }
     Delete({"ALERTID = ?", id});
+    alert_forms.Forget(SessionGUID(), *alert);  // who has deleted it may put it back
   }
 
   void Delete(const Sql& alerts) {

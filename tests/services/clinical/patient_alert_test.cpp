@@ -115,6 +115,13 @@ TEST_F(PatientAlertTest, AnOlderFormKeepsWhatAColleagueHasCorrected) {
   ASSERT_EQ(colleague.SavePatientAlerts(newer, failed_, shown_).ErrorMessage, "");
   ASSERT_EQ(Save({older}).ErrorMessage, "");
   EXPECT_EQ(stored_[0].Text, older.Text) << "both have added the same";
+
+  ASSERT_EQ(Save({Alert("Deaf", {1})}).ErrorMessage, "");
+  TPatientAlertInfoList form = stored_;
+  colleague.DeletePatientAlerts({form[0].AlertID});
+  form[1].Text = "Allergic to nuts";
+  ASSERT_EQ(service_.SavePatientAlerts(form, failed_, stored_).ErrorMessage, "");
+  EXPECT_THAT(Texts(stored_), ElementsAre("Allergic to nuts"));
 }
 
 TEST_F(PatientAlertTest, AlertsThatTheUserHasNotChangedKeepTheirTime) {
