@@ -69,7 +69,7 @@ List<D> WithoutRefused(const List<D>& details, std::int32_t D::*key,
                        const TZRRoutingRuleInfoList& refused_rules, List<D>& refused) {
   List<D> ready;
   for (const D& detail : details) {
-    const bool is_refused = detail.*key < 0 && HasRule(refused_rules, detail.RuleID);
+    const bool is_refused = detail.*key <= 0 && HasRule(refused_rules, detail.RuleID);
     (is_refused ? refused : ready).Add(detail);
   }
   return ready;

@@ -130,15 +130,16 @@ TEST_F(BatchSaveTest, UsersSaveTheirOwnRowsAlone) {
 }
 
 TEST_F(BatchSaveTest, DetailsOfNewMastersFindThem) {
-  const Answer masters = Save(maps_, {Map(-1, "A"), Map(-2, "A")});
+  const Answer masters = Save(maps_, {Map(-1, "A"), Map(-2, "A"), Map(0, "B")});
   List<TColorPaletteInfo> colors;
-  for (const int master : {-1, -2, 44}) colors.Add().ColorMapID = master;
+  for (const int master : {-1, -2, 44, 0}) colors.Add().ColorMapID = master;
   List<TColorPaletteInfo> refused;
   const auto ready = Renumber(colors, &TColorPaletteInfo::ColorMapID, maps_, masters.saved,
                               masters.sent_keys, refused);
-  ASSERT_EQ(ready.size(), 2u);
+  ASSERT_EQ(ready.size(), 3u);
   EXPECT_EQ(ready[0].ColorMapID, masters.saved[0].ColorMapID);
   EXPECT_EQ(ready[1].ColorMapID, 44);
+  EXPECT_EQ(ready[2].ColorMapID, masters.saved[1].ColorMapID) << "the one without a key";
   ASSERT_EQ(refused.size(), 1u);
   EXPECT_EQ(refused[0].ColorMapID, -2);
 }

@@ -170,7 +170,7 @@ TEST_F(RoutingRuleTest, DetailsOfARefusedRuleAreRefusedAndThoseOfADeletedOneGo) 
   const Answer first = Post({Rule(-1, "A", "")}, {Destination(-1, "A", "PACS")}, {}, mondays);
   const Answer second =
       Post({Rule(-1, "A", ""), Rule(-2, "B", "")},
-           {Destination(-1, "A", "ELSEWHERE"), Destination(-2, "B", "PACS")}, {}, sundays);
+           {Destination(0, "A", "ELSEWHERE"), Destination(-2, "B", "PACS")}, {}, sundays);
   EXPECT_EQ(second.result.Status, TDBResultStatus::dbrsKeyViolation);
   EXPECT_THAT(Each(second.refused, &TZRRoutingRuleInfo::RuleID), ElementsAre("A"));
   EXPECT_THAT(
