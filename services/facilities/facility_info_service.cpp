@@ -163,7 +163,7 @@ class TFacilityInfoService : public TZRSecureRemoteADODataModule, public IFacili
     return Rows<TFacilitySummaryList>(
         *this, {"SELECT INTERNALFACILITYID, FACILITYNAME, IMAGING AS ISIMAGING,"
                 " REFERRING AS ISREFERRING, ISSUEROFPATIENTID, DIRECTADDRESS FROM FACILITIES"
-                " WHERE DIRECTADDRESS = ?",
+                " WHERE UPPER(DIRECTADDRESS) = UPPER(?)",
                 ADirectAddress});
   }
 
@@ -184,7 +184,7 @@ class TFacilityInfoService : public TZRSecureRemoteADODataModule, public IFacili
           " SELECT SCHEDULEDEXAMROOM FROM CACHEDSCHEDULEDEXAMROOM) ORDER BY ROOM");
     }
     return Column<StringArray>(
-        *this, {"SELECT R.ROOM FROM ROOMS R JOIN FACILITIES F ON F.INTERNALFACILITYID ="
+        *this, {"SELECT DISTINCT R.ROOM FROM ROOMS R JOIN FACILITIES F ON F.INTERNALFACILITYID ="
                 " R.INTERNALFACILITYID WHERE %s ORDER BY R.ROOM",
                 IsIn("F.FACILITYNAME", PresentFacilities(*this, {FacilityName}))});
   }

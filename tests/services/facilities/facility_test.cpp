@@ -94,10 +94,13 @@ TEST_F(FacilityTest, KeepsWhatIsInIt) {
   other.InternalDepartmentID = -1;
   other.DepartmentName = "CARDIOLOGY";
   other.RoomList.Add().Room = "1";
+  east.DirectAddress = "East@direct.example";
   east.TemplateStream = {};
   EXPECT_EQ(facilities_.UpdateFacility(east, true, false).Status, kSuccess);
   east = facilities_.GetFacility(east.InternalFacilityID);
   ASSERT_THAT(east.DepartmentList, SizeIs(2));
+  EXPECT_THAT(facilities_.GetScheduledExamRooms("EAST"), ElementsAre("1", "2"));
+  EXPECT_THAT(facilities_.FindFacilitiesSummaryByDirectAddress("east@DIRECT.example"), SizeIs(1));
   east.DepartmentList[0].DepartmentName = "RADIOLOGY";
   TDBPostResultInfo result = facilities_.UpdateFacility(east, true, false);
   EXPECT_EQ(result.ErrorCode, 1);

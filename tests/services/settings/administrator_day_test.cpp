@@ -217,6 +217,9 @@ TEST_F(AdministratorDayTest, StationsAreMadeRenamedAndKeptWhileTheyAreNeeded) {
   web.SendServiceSupport = true;
   web.SendServiceStorageCommitmentSupport = true;
   web.SendServiceCustomScript = "begin end.";
+  web.PrintServiceSupport = true;
+  web.PrintServiceFilmSize = "14INX17IN";
+  Execute("INSERT INTO DICOMFILMSIZE (FILMSIZE) VALUES ('14INX17IN')");
   TStationServiceInfo printer = Station("Printer");
   printer.PrintServiceSupport = true;
   printer.PrintServiceFilmSizeList.push_back("NO SUCH SIZE");
@@ -233,6 +236,7 @@ TEST_F(AdministratorDayTest, StationsAreMadeRenamedAndKeptWhileTheyAreNeeded) {
   EXPECT_EQ(stations[0].GeneralServiceClientSecret, "NOT NULL");
   EXPECT_EQ(stations[0].SendServiceCustomScript, "NOT NULL");
   EXPECT_TRUE(stations[0].SendServiceStorageCommitmentSupport);
+  EXPECT_EQ(stations[0].PrintServiceFilmSize, "14INX17IN");
   EXPECT_FALSE(stations[1].SendServiceSupport);
   EXPECT_EQ(stations[1].SendServiceMaxAssociation, 2);
 
