@@ -135,12 +135,9 @@ class TInsuredCoverageInfoService : public TZRSecureRemoteADODataModule,
       KeepPatient(*this, InternalPatientID);  // whose form may change both, too
       CheckInsurer(*this, coverage.InsuranceCompanyID);
       const TInsuredCoverageInfo stored = Find(WithKey(key));
-      TInsuredCoverageInfo leveled = coverage;
-      UpdateLevel(SessionGUID(), leveled, stored);
       coverage_forms.Update(SessionGUID(), coverage, stored);
+      UpdateLevel(SessionGUID(), coverage, stored);  // which the patient's form may have changed
       coverage.DateOfInjuryLMP = DayNumber(coverage.DateOfInjuryLMP);  // corrected by the day
-      coverage.CoverageLevelID = leveled.CoverageLevelID;
-      coverage.CoverageLevel = leveled.CoverageLevel;
       const std::optional<int> former_insurer = InsurerToday(key);
       const IntArray patients = PatientsOf(key);
       IntArray following = patients;

@@ -367,6 +367,8 @@ TEST_F(RegistrationTest, AnOlderFormDoesNotPutInsurancesBackIntoTheirFormerOrder
       coverages.GetInsuredCoverageInfoByID(coverage.InternalCoverageID);
   EXPECT_EQ(save(2), 2);
   Execute("UPDATE INSURANCECOVERAGE SET INSUREDID = 'N1'");
+  CoPatientRegistrationInfoService(admin_).GetPatientRegAndInsuredCoverageSummary(
+      7, "", {}, form, insurances, types);  // which shows the new order beside it
   for (const int level : {2, 1}) {
     ASSERT_EQ(coverages.UpdateInsuredCoverage(7, first, 0, "", "", coverage).ErrorMessage, "");
     EXPECT_EQ(coverage.CoverageLevelID, level);
