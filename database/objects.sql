@@ -1258,9 +1258,21 @@ BEGIN
     DO SUSPEND;
 END^
 
+-- Whether somebody has gone on with a letter. A signed one holds until its next version is signed.
+CREATE OR ALTER FUNCTION IS_FORMER_LETTER (LETTER VARCHAR(64), ISSIGNED BOOLEAN)
+RETURNS BOOLEAN
+AS
+BEGIN
+  RETURN HAS_SIGNED_VERSION(LETTER) OR
+         (ISSIGNED IS NOT TRUE AND
+          EXISTS(SELECT 1 FROM SRPREDECESSORDOCUMENTS N
+                   JOIN SERIESOBJECTS L ON L.SOPINSTANCEUID = N.REFSOPINSTANCEUID
+                  WHERE N.PREDSOPINSTANCEUID = :LETTER));
+END^
+
 -- The objects of a study that go onto a disc, and their names there. Each option is "Y" or "N"; a user
--- gets only what this user may see. States that are burnt into the images needn't come along, nor need signed
--- reports that were amended since.
+-- gets only what this user may see. States that are burnt into the images needn't come along, nor need former
+-- letters, and signed reports that were amended since.
 CREATE OR ALTER PROCEDURE FIND_ALLCDOBJECTS (
   INPUTSTUDYUID VARCHAR(64), USERNAME VARCHAR(64), BURNSIGNEDDIAGSR CHAR(1), BURNIMAGES CHAR(1),
   BURNPRESENTATIONSTATES CHAR(1), BURNCADSR CHAR(1), BURNALLDIAGSR CHAR(1), BURNDOCS CHAR(1),
@@ -1287,7 +1299,8 @@ BEGIN
        WHERE G.STUDYINSTANCEUID = :INPUTSTUDYUID AND MAY_SEE(:USERNAME, G.MODALITY)
          AND CASE G.MODALITY
                WHEN 'SR' THEN CASE
-                 WHEN D.DOCTYPEID NOT IN (1, 90000) THEN :BURNDOCS  -- a letter, say
+                 WHEN D.DOCTYPEID NOT IN (1, 90000)  -- a letter, say
+                   THEN IIF(IS_FORMER_LETTER(O.SOPINSTANCEUID, D.VERIFIED = 'Y'), 'N', :BURNDOCS)
                  WHEN :BURNALLDIAGSR = 'Y' THEN 'Y'
                  WHEN D.VERIFIED = 'Y' AND 'N' = (SELECT RESULT FROM ISPREDECESSOROFSIGNEDREPORT(O.SOPINSTANCEUID))
                    THEN :BURNSIGNEDDIAGSR
@@ -1296,7 +1309,8 @@ BEGIN
                  F.DOCTYPEID IN (1, 90000) AND  -- a report, though in a PDF file
                  ('Y' = :BURNALLDIAGSR OR
                   ('Y' = :BURNSIGNEDDIAGSR AND F.TITLE = 'FINAL' AND
-                   'N' = (SELECT RESULT FROM ISPREDECESSOROFSIGNEDREPORT(O.SOPINSTANCEUID)))), 'Y', :BURNDOCS)
+                   'N' = (SELECT RESULT FROM ISPREDECESSOROFSIGNEDREPORT(O.SOPINSTANCEUID)))), 'Y',
+                 IIF(IS_FORMER_LETTER(O.SOPINSTANCEUID, F.TITLE = 'FINAL'), 'N', :BURNDOCS))
                WHEN 'HC' THEN :BURNHC
                WHEN 'CADSR' THEN :BURNCADSR
                WHEN 'PR' THEN IIF(:BURNINPRESENTATIONSTATES IS DISTINCT FROM 'Y',

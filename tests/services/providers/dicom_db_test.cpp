@@ -452,9 +452,15 @@ TEST_F(ServiceTest, ADiscHasTheReportsThatItIsToHave) {
   add("draft", 90000, "N");
   add("letter", letter, "Y");
   add("amended", 1, "Y");
-  Execute(
-      "INSERT INTO SRPREDECESSORDOCUMENTS (REFSOPINSTANCEUID, PREDSOPINSTANCEUID)"
-      " VALUES ('signed', 'amended')");
+  add("former letter", letter, "N");
+  add("next letter", letter, "N");
+  for (const auto& [former, next] :
+       {std::pair("amended", "signed"), {"former letter", "letter"}, {"letter", "next letter"}}) {
+    Execute(
+        "INSERT INTO SRPREDECESSORDOCUMENTS (REFSOPINSTANCEUID, PREDSOPINSTANCEUID)"
+        " VALUES (:NEXT, :FORMER)",
+        {{"NEXT", next}, {"FORMER", former}});
+  }
   Execute(
       "INSERT INTO GENERALSERIES (SERIESINSTANCEUID, STUDYINSTANCEUID, MODALITY)"
       " VALUES ('1.2', '1', 'DOC')");
@@ -479,7 +485,7 @@ TEST_F(ServiceTest, ADiscHasTheReportsThatItIsToHave) {
   };
   EXPECT_EQ(burnt("BURNSIGNEDDIAGSR"), "signed;FINAL;");
   EXPECT_EQ(burnt("BURNALLDIAGSR"), "signed;draft;amended;FINAL;PRELIMINARY;");
-  EXPECT_EQ(burnt("BURNDOCS"), "letter;FINAL;PRELIMINARY;FAX;");
+  EXPECT_EQ(burnt("BURNDOCS"), "letter;next letter;FINAL;PRELIMINARY;FAX;");
   EXPECT_EQ(burnt("BURNIMAGES"), "");
 }
 
