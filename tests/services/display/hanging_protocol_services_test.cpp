@@ -302,21 +302,33 @@ TEST_F(HangingProtocolTest, AChoiceGoesWithADisplayThatTheSetUpListDeletes) {
   EXPECT_EQ(Number("SELECT SUM(MONITORS) FROM HANGINGPROTOCOLDISPLAYPREFER"), 2);
 }
 
-TEST_F(HangingProtocolTest, ANewChoiceTakesThePlaceOfTheUsersOldOne) {
+TEST_F(HangingProtocolTest, AChoiceTakesThePlaceOfTheUsersOldOne) {
   const int first = Post(admin, {Protocol(-1, "A")}).saved[0].HPID;
   const int second = Post(admin, {Protocol(-1, "B")}).saved[0].HPID;
-  Post(smith, {}, {Choice(first, 1), Choice(first, 2)});
+  const auto stored = Post(smith, {}, {Choice(first, 1), Choice(first, 2)}).saved_choices;
   Post(jones, {}, {Choice(first, 1)});
-  EXPECT_EQ(Post(smith, {}, {Choice(second, 1)}).saved_choices[0].UserName, "smith");
+  const auto replaced = Post(smith, {}, {Choice(second, 1)}).saved_choices;
+  EXPECT_EQ(replaced[0].UserName, "smith");
 
-  THangingProtocolInfoList protocols;
-  THangingprotocolDisplayPreferInfoList choices;
-  jones.GetAllHP(protocols, choices);
-  std::vector<std::string> found;
-  for (const auto& choice : choices) {
-    found.push_back(choice.UserName + " " + std::to_string(choice.Monitors) + choice.HangingName);
-  }
-  EXPECT_THAT(found, ElementsAre("jones 1A", "smith 1B", "smith 2A"));
+  const auto find = [&] {
+    THangingProtocolInfoList protocols;
+    THangingprotocolDisplayPreferInfoList choices;
+    jones.GetAllHP(protocols, choices);
+    std::vector<std::string> found;
+    for (const auto& choice : choices) {
+      found.push_back(choice.UserName + " " + std::to_string(choice.Monitors) + choice.HangingName);
+    }
+    return found;
+  };
+  EXPECT_THAT(find(), ElementsAre("jones 1A", "smith 1B", "smith 2A"));
+  auto for_one = stored[1], for_two = replaced[0];
+  for_one.Monitors = 1;
+  for_two.Monitors = 2;
+  Post(smith, {}, {for_one, for_two});
+  EXPECT_THAT(find(), ElementsAre("jones 1A", "smith 1A", "smith 2B")) << "they change places";
+  for_one.Monitors = 2;
+  Post(smith, {}, {for_one});
+  EXPECT_THAT(find(), ElementsAre("jones 1A", "smith 2A"));
 
   // From several programs at once.
   EXPECT_THAT(AtOnce(4,
