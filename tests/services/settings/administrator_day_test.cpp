@@ -384,6 +384,10 @@ TEST_F(AdministratorDayTest, AValueThatMovesNowhereIsEmptied) {
   const auto posted = PostStations({scanner});
   ASSERT_EQ(posted.saved.size(), 1U) << posted.result.ErrorMessage;
   EXPECT_EQ(Stations(admin)[0].ReceiveServiceFieldMapping[0].DestTag, "00000000");
+
+  Execute("DELETE FROM FIELDMAPPING");  // by a colleague, while the form is still open
+  PostStations({posted.saved[0]});
+  EXPECT_TRUE(Stations(admin)[0].ReceiveServiceFieldMapping.empty());
 }
 
 TEST_F(AdministratorDayTest, PhysiciansHaveTheirPresetsAndThoseOfThePractice) {
