@@ -422,12 +422,13 @@ class TCacheDistributionService : public TZRSecureRemoteADODataModule,
                               std::set<std::string>& visited, StringArray& sources) {
     const auto& items = path.ConnectionItemArray;
     const std::size_t last = items.size() - 1;
+    const auto is_own = [&](const TConnectionItem& item) {
+      if (machine.ConnectionItemType == ctStandAloneCache) return IsSameItem(item, machine);
+      return item.ConnectionItemType == machine.ConnectionItemType &&
+             (item.Location.empty() || item.Location == machine.Location);
+    };
     std::size_t place = 0;
-    while (place < last &&
-           (items[place].ConnectionItemType != machine.ConnectionItemType ||
-            (!items[place].Location.empty() && items[place].Location != machine.Location))) {
-      ++place;
-    }
+    while (place < last && !is_own(items[place])) ++place;
     for (std::size_t i = place + 1; i < last; ++i) {
       if (!items[i].Location.empty()) sources.push_back(items[i].Location);
     }

@@ -202,6 +202,10 @@ TEST_F(CacheDistributionTest, CachesDontTakeStudiesFromEachOtherInARing) {
   EXPECT_FALSE(caches.DoesConnectionPathConnectToBrandolwick("BACK"));
   EXPECT_THAT(Sources("other"), ElementsAre("BRANDOLWICK"));
   EXPECT_EQ(caches.AddClientConnectionPathMappingWithValidate("nobody", "BACK").ErrorCode, 2);
+
+  caches.AddConnectionPath(Path("EAST", {kStation, other, kShared, kServer}));
+  caches.RemoveClientMachine("other");
+  EXPECT_THAT(Sources("shared"), ElementsAre("BRANDOLWICK")) << "not from itself";
 }
 
 }  // namespace
