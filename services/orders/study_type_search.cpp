@@ -92,7 +92,8 @@ TRISStudyTypeSummaryInfoList FindOrderedTypes(DbClient& db, const std::string& t
   const std::string wanted = Trim(text);
   TSQLSelect types{Sql(kOrderedTypesSql)};
   types.AddCriteria({"S.ISACTIVE = 'Y'"});
-  if (!modalities.empty()) types.AddCriteria(IsIn("M.MODALITYNAME", modalities));
+  const StringArray named = WithoutBlanks(modalities);
+  if (!named.empty()) types.AddCriteria(IsIn("M.MODALITYNAME", named));
   types.AddCriteria({"%s STARTING WITH ? OR S.DESCRIPTION CONTAINING ?", kCode, wanted, wanted});
   types.AddOrder({"S.STUDYTYPECODE, S.DESCRIPTION"});
   types.AddRowsLimit(wanted.empty() ? 0 : Limit());

@@ -55,7 +55,8 @@ DbValue LanguageCode(DbClient& db, const TPatientRegistrationInfo& patient) {
   return Value<std::string>(db, {"SELECT FIRST 1 L.CODE FROM LANGUAGES L"
                                  " LEFT JOIN PATIENTMODULE P"
                                  " ON P.INTERNALPATIENTID = ? AND P.LANGUAGE = L.CODE"
-                                 " WHERE L.NAME = ? OR L.CODE = ?"
+                                 " WHERE L.NAME COLLATE UNICODE_CI = ?"
+                                 " OR L.CODE COLLATE UNICODE_CI = ?"
                                  " ORDER BY P.INTERNALPATIENTID NULLS LAST, L.ID",
                                  patient.InternalPatientID, patient.Language, patient.Language})
       .value_or(text);

@@ -246,7 +246,7 @@ TEST_F(PickListsTest, CodesAndStudyTypesAreFoundByTheirWords) {
   EXPECT_THAT(forms_.FindStudyTypes("\"", {}, "", 0), IsEmpty()) << "the first of a quoted text";
   EXPECT_THAT(In(forms_.FindStudyTypes("CHEST", {"MR"}, "", 0), &TStudyTypeInfo::StudyTypeCode),
               ElementsAre("ANY"));
-  EXPECT_THAT(In(orders_.GetStudyTypesWithCodeOrDescription("chest", {}),
+  EXPECT_THAT(In(orders_.GetStudyTypesWithCodeOrDescription("chest", {""}),
                  &TRISStudyTypeSummaryInfo::StudyTypeCode),
               ElementsAre("CHEST1", "CT2"));
 

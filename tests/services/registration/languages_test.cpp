@@ -71,6 +71,11 @@ TEST_F(LanguagesTest, StayWithTheirPatientsWhenTwoShareAName) {
   form.FirstName = "Li";
   EXPECT_EQ(desk.UpdatePatientRegistration(form, "admin", "", saved, {}).ErrorMessage, "");
   EXPECT_EQ(saved.Language, "Mandarin") << "renamed while the form was open";
+  for (const char* typed : {"MANDARIN", "Zh "}) {
+    form.Language = typed;
+    EXPECT_EQ(desk.UpdatePatientRegistration(form, "admin", "", saved, {}).ErrorMessage, "");
+    EXPECT_EQ(saved.Language, "Mandarin") << typed;
+  }
 }
 
 }  // namespace
