@@ -720,6 +720,11 @@ TEST_F(SendingTest, AFaxIsWithdrawnOnceItsExamIsAnotherPhysicians) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM FAXPOSTQUEUE"), 2) << "nobody's";
 
   Execute("UPDATE STUDYPLAYERLIST SET INTERNALSTUDYID = 1, LASTNAME = 'Grey'");
+  const std::string user = "UPDATE STUDYPLAYERLIST SET USERID = " + std::to_string(AddUser("Grey"));
+  Execute(user + ", FIRSTNAME = 'Meredith'");
+  EXPECT_EQ(left("UPDATE STUDYPLAYERLIST SET USERID = 1, FIRSTNAME = 'M'"), 3);
+  Execute(user + ", FIRSTNAME = 'Meredith'");
+  EXPECT_EQ(left("UPDATE STUDYPLAYERLIST SET USERID = 1, FIRSTNAME = 'Ellis'"), 2) << "a namesake";
   EXPECT_EQ(left("EXECUTE PROCEDURE MERGESTUDIES('" + Uid(1) + "', '" + Uid(2) + "', 'SYSTEM')"), 3)
       << "the physician comes along";
 }
