@@ -643,9 +643,10 @@ TEST_F(SendingTest, FaxesThatFailedAreSentAgain) {
   queues.RetryAllFailedFaxItems();
   queues.ReportExportRetryFailedItems();
   const auto connection = BorrowConnection(*GetADODBPool());
-  EXPECT_EQ(
-      ReadRows(*connection, "SELECT SOPINSTANCEUID, RECIPIENTNUMBER, STATUS FROM FAXPOSTQUEUE"),
-      "1.1.3 6 3; 1.1.3 7 3")
+  EXPECT_EQ(ReadRows(*connection,
+                     "SELECT SOPINSTANCEUID, RECIPIENTNUMBER, STATUS FROM FAXPOSTQUEUE"
+                     " ORDER BY RECIPIENTNUMBER"),
+            "1.1.3 6 3; 1.1.3 7 3")
       << "another one has it, but not the colleague with the same number";
   EXPECT_EQ(ReadRows(*connection, "SELECT SOPINSTANCEUID, STATUS FROM RPTEXPORTQUEUE"), "1.1.3 0");
 }
