@@ -464,6 +464,16 @@ TEST_F(RegistrationTest, ANewcomerWhoCannotBeLinkedIsNotRegisteredAtEachAttempt)
   desk_.PostAndLinkPatient(newcomer, "", "", {}, result);
   EXPECT_EQ(result.ErrorMessage, "");
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTMODULE WHERE FAMILYNAME = 'Doe'"), 1);
+
+  AddPatient("P1", {{"INTERNALPATIENTID", 999}});
+  const Patient known = desk_.GetPatientRegistration(
+      Number("SELECT INTERNALPATIENTID FROM PATIENTMODULE WHERE FAMILYNAME = 'Doe'"));
+  newcomer.InternalPatientID = 0;
+  for (const Patient& patient : {known, newcomer}) {
+    desk_.PostAndLinkPatient(patient, "", "", {999}, result);
+    EXPECT_EQ(result.ErrorMessage, "");
+  }
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM LINKEDPATIENT"), 3);
 }
 
 TEST_F(RegistrationTest, AnIDStaysWithItsOwnerWhoeverElseComesWithIt) {
