@@ -287,6 +287,10 @@ TEST_F(ChargesTest, AnInsurerWhomNoPatientHasAnyMoreCanBeDeleted) {
   coverage.InsuranceCompanyID = 9;
   ASSERT_EQ(coverages_.AddInsuredCoverage(7, coverage, "", "", coverage).ErrorMessage, "");
   CoInsuranceCompanyService companies(admin_);
+  TInsuranceCompanyInfo nameless = companies.GetInsuranceCompany(9);
+  nameless.CompanyName = " ";
+  EXPECT_EQ(companies.UpdateInsuranceCompany(nameless).ErrorMessage,
+            "An insurance company needs a name.");
   EXPECT_EQ(companies.DeleteInsuranceCompany(9).ErrorCode, 4);
   coverages_.RemoveInsuredCoverage(7, coverage.InternalCoverageID);
   EXPECT_EQ(companies.DeleteInsuranceCompany(9).ErrorMessage, "");
