@@ -1098,12 +1098,15 @@ TEST_F(PatientMergeTest, AnExamThatOneDeviceGaveUpIsReadWithTheImagesOfAnother) 
 
 TEST_F(PatientMergeTest, AnExamIsWhatWasOrderedByWhoeverOrderedIt) {
   AddPatient("P1");
-  for (const int order : {1, 3, 5}) {
+  for (const int order : {1, 3, 5, 7}) {
     const int images = order + 1;
-    const bool into_order = order == 1, is_corrected = order == 5;
-    AddStudy(order, "P1", {{"INTERNALSTUDYTYPEID", 11}, {"STUDYDESCRIPTION", "CT of the liver"}});
+    const bool into_order = order == 1, is_corrected = order == 5, has_type = order != 7;
+    AddStudy(order, "P1",
+             {{"INTERNALSTUDYTYPEID", has_type ? DbValue(11) : DbValue()},
+              {"STUDYDESCRIPTION", "CT of the liver"}});
     AddStudy(images, "P1",
              {{"STUDYDESCRIPTION", "ABDOMEN"},
+              {"HL7UPDATED", "N"},
               {"ISCORRECTED", is_corrected ? DbValue("Y") : DbValue()}});
     AddImage(images);
     for (const int study : {order, images}) {
