@@ -307,7 +307,13 @@ class TStudyGroupService : public TZRSecureRemoteADODataModule, public IStudyGro
   }
 
   void Group(const TStudyGroupRecords& records, const IntArray& studies, bool anew) {
-    std::size_t primary = 0;
+    // Lists sort them in many ways, so that the first one may be the one without a report.
+    const auto said = [&](int study) {
+      return Value<int>(*this, {"SELECT IIF(COUNT_REPORTS(?, TRUE) > 0, 2, IIF(HAS_SOUND(?), 1, 0))"
+                                " FROM RDB$DATABASE",
+                                study, study});
+    };
+    std::size_t primary = std::ranges::max_element(studies, {}, said) - studies.begin();
     for (std::size_t i = records.size(); i-- > 0;) {
       if (records[i].PrimaryStudy) primary = i;
     }

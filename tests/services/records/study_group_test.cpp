@@ -406,10 +406,14 @@ TEST_F(StudyGroupTest, WhatWasSaidOfAnExamStaysInSightUnlessAnotherOneIsChosen) 
   groups_.GroupStudies("P7", "CITY", {"A1", "A2", "A3"}, "");
   EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYGROUP WHERE PRIMARYINTERNALSTUDYID = 3"), 3);
 
-  Execute("DELETE FROM STUDYGROUP");
-  groups_.SetStudyGroupRecords(groups_.GetPatientStudyGroupCandidateRecords(7), "", "", false);
-  EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYGROUP WHERE PRIMARYINTERNALSTUDYID = 3"), 2)
-      << "the one to be amended, if nobody chooses another";
+  for (const bool is_sorted_anew : {false, true}) {
+    Execute("DELETE FROM STUDYGROUP");
+    TStudyGroupRecords studies = groups_.GetPatientStudyGroupCandidateRecords(7);
+    if (is_sorted_anew) std::ranges::reverse(studies.Elements());
+    groups_.SetStudyGroupRecords(studies, "", "", false);
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYGROUP WHERE PRIMARYINTERNALSTUDYID = 3"), 2)
+        << "the one to be amended, if nobody chooses another";
+  }
 }
 
 TEST_F(StudyGroupTest, ALongListOfStudiesChangesAtOnce) {
