@@ -114,6 +114,12 @@ TEST_F(PriorityServiceTest, ExamsFollowTheirPriorityToAnotherNumber) {
     EXPECT_EQ(Number("SELECT PRIORITY FROM PATIENTSTUDY WHERE INTERNALSTUDYID = 9"), numbers[1]);
     Execute("DELETE FROM PATIENTSTUDY WHERE INTERNALSTUDYID = 9");
   }
+
+  // Each takes the number of the next one, of which the second has no exams.
+  Execute("DELETE FROM PATIENTSTUDY WHERE INTERNALSTUDYID = 2");
+  Post({Priority(1, "URGENT", 10), Priority(2, "ROUTINE", 20), Priority(3, "NIGHT", 30)});
+  EXPECT_EQ(Number("SELECT PRIORITY FROM PATIENTSTUDY WHERE INTERNALSTUDYID = 1"), 10);
+  EXPECT_EQ(Number("SELECT PRIORITY FROM PATIENTSTUDY WHERE INTERNALSTUDYID = 3"), 30);
 }
 
 // Only a row with a taken name is refused. Row 2 wants the name that row 1 keeps because of that.
