@@ -742,9 +742,12 @@ TEST_F(RegistrationTest, AMergeKeepsWhatAColleagueSavedWhileItsFormWasOpen) {
   theirs.ContactCity = "Bonn";
   ASSERT_EQ(Save(other_desk, theirs).ErrorMessage, "");
   form = merged;
-  ASSERT_EQ(desk_.MergePatientRegistrations("", "", 6, 8, form, merged, coverages).ErrorMessage,
-            "");
+  DuringChange("UPDATE PATIENTMODULE SET FAXNUMBER = '3' WHERE INTERNALPATIENTID = 8", [&] {
+    EXPECT_EQ(desk_.MergePatientRegistrations("", "", 6, 8, form, merged, coverages).ErrorMessage,
+              "");
+  });
   EXPECT_EQ(merged.ContactCity, "Bonn");
+  EXPECT_EQ(merged.ContactFax, "3") << "saved while the merge began";
 }
 
 TEST_F(RegistrationTest, AMergeKeepsWhatOnlyTheOtherRegistrationTold) {
