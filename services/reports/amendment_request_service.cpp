@@ -208,6 +208,9 @@ class TAmendmentRequestService : public TZRSecureRemoteADODataModule,
     request_forms.Update(SessionGUID(), request, *stored);
     if (request.RequestDate <= 0) request.RequestDate = stored->RequestDate;
     if (request.ReviewDate <= 0) request.ReviewDate = stored->ReviewDate;
+    if (stored->Status != kNew || request.Status == kNew) return;
+    if (request.ReviewedByUser.empty()) request.ReviewedByUser = SessionUserName();
+    if (request.ReviewDate <= 0) request.ReviewDate = Now();
   }
 
   // A request stays with the studies that are read together.

@@ -51,6 +51,8 @@ TEST_F(AmendmentRequestTest, TheStudyWaitsUntilItIsReviewed) {
   ASSERT_EQ(of_patient.size(), 1u);
   EXPECT_TRUE(of_patient[0].StudyAmendmentCompleted);
   EXPECT_EQ(of_patient[0].RequestDate, 46000);
+  EXPECT_EQ(of_patient[0].ReviewedByUser, TestDatabase::kAdministrator);
+  EXPECT_GT(of_patient[0].ReviewDate, 46000);
 
   // One that can't be saved leaves the study alone.
   requests[0].RequestId = 999;
