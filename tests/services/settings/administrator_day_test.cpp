@@ -411,6 +411,9 @@ TEST_F(AdministratorDayTest, PhysiciansHaveTheirPresetsAndThoseOfThePractice) {
   EXPECT_GT(PostPresets(admin, {Preset("Own", 0)}).saved[0].UserID, 0);
 
   // Stations know the practice's presets by name.
+  StringArray films, windows, filters, statuses;
+  CoStationSetupService(admin).GetStationList(-1, films, windows, filters, statuses);
+  EXPECT_THAT(windows, ElementsAre("Lung"));
   TStationServiceInfo scanner = Station("Scanner");
   scanner.ReceiveServiceSupport = true;
   scanner.ReceiveServiceWindowPreset = "Lung";
