@@ -238,7 +238,9 @@ class TRISPatientOrderInfoService : public TZRSecureRemoteADODataModule,
     visible.AddCriteria(FindablePatients(*this, SessionUserID()));
     const TPatientSummaryInfoList found = SearchPatients(
         *this, {ASearchCriteria, AIssuerOfPatientID, visible.SQLSubCriteria(), LocaleID});
-    NotePayersAgain(SessionGUID(), found);
+    for (const TPatientSummaryInfo& patient : found) {
+      NotePayer(SessionGUID(), patient.InternalPatientID, patient.FinancialTypeID);
+    }
     return found;
   }
 

@@ -717,17 +717,20 @@ TEST_F(OrdersTest, AnInsuranceEnteredBesideTheOrderDecidesWhoPays) {
   EXPECT_EQ(orders_.GetPatientsSimple("P1", "", 0)[0].FinancialTypeID, kInsurance);
   EXPECT_EQ(payer_after(11), kSelfPay) << "chosen after another look at the patient";
 
-  // Another desk has only looked the patient up.
-  const ServiceConnection other_desk = LogIn(TestDatabase::kAdministrator);
-  order.FinancialTypeID =
-      CoPatientRegistrationInfoService(other_desk).GetPatientSummaryInfo(7).FinancialTypeID;
-  Execute("UPDATE PATIENTMODULE SET FINANCIALTYPEID = 1");
-  order.StudyTypeIDs = {12};
-  EXPECT_EQ(CoRISPatientOrderInfoService(other_desk)
-                .PostOrders(order, ordered, 1, "", 0, -1, -1, false)
-                .ErrorMessage,
-            "");
-  EXPECT_EQ(Number("SELECT FINANCIALTYPEID FROM PATIENTMODULE"), kInsurance);
+  // Other desks have only looked the patient up.
+  for (const bool is_searched : {false, true}) {
+    Execute("UPDATE PATIENTMODULE SET FINANCIALTYPEID = 2");
+    const ServiceConnection desk = LogIn(TestDatabase::kAdministrator);
+    CoRISPatientOrderInfoService orders(desk);
+    order.FinancialTypeID =
+        is_searched
+            ? orders.GetPatientsSimple("P1", "", 0)[0].FinancialTypeID
+            : CoPatientRegistrationInfoService(desk).GetPatientSummaryInfo(7).FinancialTypeID;
+    Execute("UPDATE PATIENTMODULE SET FINANCIALTYPEID = 1");
+    order.StudyTypeIDs = {12};
+    EXPECT_EQ(orders.PostOrders(order, ordered, 1, "", 0, -1, -1, false).ErrorMessage, "");
+    EXPECT_EQ(Number("SELECT FINANCIALTYPEID FROM PATIENTMODULE"), kInsurance) << is_searched;
+  }
 }
 
 TEST_F(OrdersTest, PhoneNumbersThatComeWithAnOrderOutlastThePatientsOpenForm) {
