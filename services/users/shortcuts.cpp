@@ -61,8 +61,10 @@ void ReorderShortcuts(DbClient& db, int user_id, const TShortcutEntryInfoList& e
 void AddShortcuts(DbClient& db, int user_id, const TShortcutEntryInfoList& entries) {
   for (const TShortcutEntryInfo& entry : entries) {
     Execute(db, R"(
-        INSERT INTO SHORTCUTS (USERID, SHORTCUTNAMEID, SHORTCUTKEY, SHORTCUTTEXT, SHORTCUTKEYORDER)
-        VALUES (:USERID, :ACTION, :SHORTCUTKEY, :TEXT, :POSITION))",
+        UPDATE OR INSERT INTO SHORTCUTS
+               (USERID, SHORTCUTNAMEID, SHORTCUTKEY, SHORTCUTTEXT, SHORTCUTKEYORDER)
+        VALUES (:USERID, :ACTION, :SHORTCUTKEY, :TEXT, :POSITION)
+        MATCHING (USERID, SHORTCUTNAMEID, SHORTCUTKEY, SHORTCUTTEXT))",
             {{"USERID", user_id},
              {"ACTION", entry.ShortcutNameID},
              {"SHORTCUTKEY", entry.ShortcutKey},

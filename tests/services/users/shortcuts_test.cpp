@@ -43,6 +43,8 @@ TEST_F(ShortcutsTest, AUsersOwnKeysLieOverTheDefaults) {
             TDBResultStatus::dbrsSuccess);
   ASSERT_EQ(own.size(), 2u);
   EXPECT_EQ(own[0].ShortCuts[0].ShortcutText, "R");
+  smith.PostUserShortcuts(smith_id, added, none, none, own);  // once more, without the answer
+  EXPECT_EQ(own[0].ShortCuts.size(), 2u);
   TZRShortCutInfo taken;  // as an administrator learns who gives the user another key
   std::string whose;
   CoWindowLevelService(LogIn("admin"))
