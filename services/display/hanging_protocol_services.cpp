@@ -215,6 +215,12 @@ void SaveDetails(DbClient& db, Protocol& protocol) {
   } else if (!kPreferences.UpdateWhere(db, preferences, {}, {"HPID = ?", protocol.HPID})) {
     kPreferences.Insert(db, preferences);
   }
+  for (Printer& printer : protocol.HPPrinterInfoList) {
+    if (printer.FilmID > 0) continue;  // HPDisplayService tells the size alone
+    printer.FilmID = Value<int>(db, {"SELECT FILMSIZEID FROM DICOMFILMSIZE WHERE FILMSIZE = ?",
+                                     printer.FilmSize})
+                         .value_or(0);
+  }
   Replace(db, kPrinters, "HPID", protocol.HPID, protocol.HPPrinterInfoList);
   Replace(db, kSeriesSets, "HPID", protocol.HPID, protocol.HPSSetInfoList);
   for (SeriesSet& set : protocol.HPSSetInfoList) {

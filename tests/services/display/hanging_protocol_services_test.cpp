@@ -122,10 +122,12 @@ TEST_F(HangingProtocolTest, ProtocolsAreSavedAndReadWhole) {
   stored.HPDisplayInfoList[0].HPLayoutInfoList.clear();
   stored.HPDisplayPrefsInfo->HPID = 0;
   stored.HPSSetInfoList.clear();
+  stored.HPPrinterInfoList[0].FilmID = 0;  // as HPDisplayService lists it
   answer = Post(admin, {stored});
   ASSERT_EQ(answer.result.Status, TDBResultStatus::dbrsSuccess) << answer.result.ErrorMessage;
   THangingProtocolInfo changed;
   admin.GetHPModel(id, changed);
+  EXPECT_EQ(changed.HPPrinterInfoList.size(), 1u);
   ASSERT_EQ(changed.HPDisplayInfoList.size(), 1u);
   EXPECT_EQ(changed.HPDisplayInfoList[0].HPDisplayID, stored.HPDisplayInfoList[0].HPDisplayID);
   EXPECT_EQ(changed.HPDisplayInfoList[0].HPLayoutInfoList.size(), 1u);  // an empty one
