@@ -127,9 +127,10 @@ class TSRInfoService : public TZRSecureRemoteADODataModule, public ISRInfoServic
   }
 
   void DeleteReport(const std::string& SOPInstanceUID) override {
-    CheckMayDelete(*this, SOPInstanceUID, SessionUserID(),
-                   [this](std::string_view right) { return HasRight(right); });
-    ChangeBesideOthers([&] { Call(*this, "REMOVE_OBJECT", {{"SOPINSTANCEUID", SOPInstanceUID}}); });
+    if (DeleteSRObject(SOPInstanceUID, SessionUserName())) return;
+    if (FindStoredReport(*this, SOPInstanceUID)) {
+      throw EROException("Somebody else is at work on the report. Please try again.");
+    }
   }
 
   bool DistributedOrScheduledToDistribute(const std::string& SOPInstanceUID) override {

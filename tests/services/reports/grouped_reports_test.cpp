@@ -736,8 +736,11 @@ TEST_F(GroupedReportsTest, WhatWasChangedInOneStudyReachesTheNextGroup) {
   CoSRInfoService(admin_).DeleteSRObject(Waiting(kThird)[0], "");
   EXPECT_EQ(Reports("REPORTCONTENT CONTAINING 'fracture'"), 0);
   EXPECT_EQ(Reports(), 3);
-  CoSRInfoService(admin_).DeleteSRObject(Waiting(kThird).at(0), "");
+  CoSRInfoService(admin_).DeleteReport(Waiting(kThird).at(0));
   EXPECT_EQ(Reports(), 0);
+  EXPECT_GT(Number("SELECT COUNT(*) FROM STUDYACCESS"
+                   " WHERE ACCESSTYPE = 'DELETE OBJECT' AND USERNAME = 'admin'"),
+            0);
 }
 
 TEST_F(GroupedReportsTest, WhatTwoColleaguesMadeOfOneDraftStays) {
