@@ -34,7 +34,7 @@ class TLogStudyAppointmentHistoryService : public TZRSecureRemoteADODataModule,
  private:
   // Once the study has begun, its appointment is history itself.
   void Add(const TZRStudyAppointmentHistoryInfo& entry) {
-    const bool by_uid = entry.InternalStudyID == -1;
+    const bool by_uid = entry.InternalStudyID < 1;
     OpenQuery study(*this, by_uid
                                ? Statement{"SELECT INTERNALSTUDYID, STATUSORDER FROM PATIENTSTUDY"
                                            " WHERE STUDYINSTANCEUID = ?",

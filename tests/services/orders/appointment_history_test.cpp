@@ -17,10 +17,12 @@ TEST_F(AppointmentHistoryTest, HoldsAppointmentsOfStudiesThatHaveNotBegun) {
   entry.UserName = "somebody else";
   entry.InternalStudyID = 1;
   service.LogStudyAppointmentHistory(entry);
-  entry.InternalStudyID = -1;
   entry.StudyUID = Uid(1);
   entry.StartTime = 0;
-  service.LogStudyAppointmentHistory(entry);
+  for (const int no_key : {0, -1}) {
+    entry.InternalStudyID = no_key;
+    service.LogStudyAppointmentHistory(entry);
+  }
   Insert("STUDYUIDHISTORY",
          {{"INTERNALSTUDYID", 1}, {"STUDYINSTANCEUID", "9.9"}, {"FORMERKEY", 9}});
   entry.StudyUID = "9.9";  // which has joined the study since
@@ -36,7 +38,7 @@ TEST_F(AppointmentHistoryTest, HoldsAppointmentsOfStudiesThatHaveNotBegun) {
   Execute("UPDATE GROUPLIST SET ACCESSTYPE = 1 WHERE GROUPNAME = 'GUEST'");
   entry.StudyUID = Uid(1);
   CoLogStudyAppointmentHistoryService(LogIn("GUEST")).LogStudyAppointmentHistory(entry);
-  EXPECT_EQ(Number("SELECT COUNT(*) FROM APPOINTMENTLOG"), 4);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM APPOINTMENTLOG"), 5);
   EXPECT_EQ(Number("SELECT COUNT(STARTTIME) FROM APPOINTMENTLOG"
                    " WHERE INTERNALSTUDYID = 1 AND RESOURCENAME = 'CT 1'"
                    " AND UPDATEUSERNAME = 'admin'"),
