@@ -80,6 +80,7 @@ TEST_F(StudyFormTest, ANewStudyIsReadBackAsItWasFilledIn) {
   study.Priority = 5;
   study.InstitutionName = "North";
   study.ScheduledLaterality = "LEFT";
+  study.ScheduledModality = "ct";
   study.StudyDateTime = std::floor(Now()) + 0.4;
   study.CustomEdit1 = "window seat";
   study.ClinicalNotes = "  - indented";
@@ -110,6 +111,7 @@ TEST_F(StudyFormTest, ANewStudyIsReadBackAsItWasFilledIn) {
   EXPECT_EQ(read.InsuranceStatus, "UNK");
   EXPECT_EQ(read.InternalLateralityID,
             Number("SELECT LATERALITYID FROM LATERALITIES WHERE LATERALITYNAME = 'LEFT'"));
+  EXPECT_EQ(read.ScheduledModality, "CT") << "as the lists of rooms and devices ask for it";
   EXPECT_EQ(read.CustomEdit1, "window seat");
   EXPECT_EQ(read.ClinicalNotes, "  - indented");
   EXPECT_EQ(read.Symptom, "");
