@@ -454,16 +454,31 @@ void SavePeople(DbClient& db, const Study& study, const StudyFormParts& parts, b
   }
 }
 
-// Returns what is stored if a user has only looked at the form. A study without a visit gets one
-// all the same.
+// Whether the study names people by their names alone, for whom there may be an account by now.
+bool HasOutsiders(const Study& study) {
+  using enum TStudyPlayerType;
+  const auto is_outsider = [](const TRISPhysicianSummaryInfo& person) {
+    return person.InternalUserID < 1 && HasPerson(sptPerformingPhysician, person);
+  };
+  return is_outsider(*study.ReadingPhysician) || is_outsider(*study.ReferringPhysician) ||
+         is_outsider(*study.PerformingPhysician) || is_outsider(*study.PerformingTechnologist) ||
+         is_outsider(*study.Transcriptionist) ||
+         std::ranges::any_of(study.ConsultingPhysicians, is_outsider);
+}
+
+// Returns what is stored if a user has only looked at the form, whichever parts of it the front end
+// calls changed. A study without a visit gets one all the same.
 std::optional<Study> ReadUnchanged(DbClient& db, const Study& form, const StudyFormParts& parts) {
-  const StudyFormParts none{.custom_fields = parts.custom_fields,
-                            .may_have_arrived = parts.may_have_arrived};
-  if (parts != none || form.InternalStudyID <= 0 || form.PatientVisitInfo->InternalVisitID <= 0) {
+  if (form.InternalStudyID <= 0 || form.PatientVisitInfo->InternalVisitID <= 0) {
     return std::nullopt;
   }
   Study stored = ReadStudyForm(db, form.StudyInstanceUID);
-  if (!IsSameRecord(form, stored, Study::Type, "StudyVersion")) return std::nullopt;
+  const bool has_people = parts.reader || parts.referring || parts.performing ||
+                          parts.technologist || parts.transcriptionist || parts.consultants;
+  if (!IsSameRecord(form, stored, Study::Type, "StudyVersion") ||
+      (has_people && HasOutsiders(stored))) {
+    return std::nullopt;
+  }
   return stored;
 }
 

@@ -34,8 +34,6 @@ struct StudyFormParts {
   // Images of a new study may have arrived meanwhile. The study then keeps its notes, codes and
   // people, and gets those of the form in addition.
   bool may_have_arrived = false;
-
-  bool operator==(const StudyFormParts&) const = default;
 };
 
 // Some front ends go on with what they have sent. Parts that weren't saved may still be.

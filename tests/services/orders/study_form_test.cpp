@@ -525,10 +525,13 @@ TEST_F(StudyFormTest, AFormLeavesAloneWhatItsUserHasNotChanged) {
   const int logged = Number("SELECT COUNT(*) FROM STUDYACCESS");
 
   Study study = forms_.GetStudyInfo(Uid(1));
-  ASSERT_EQ(Post(forms_, study, {.custom = true}).ErrorMessage, "");
-  EXPECT_EQ(study.StudyVersion, first);
-  EXPECT_EQ(version(1), first);
-  EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYACCESS"), logged);
+  for (const bool marks_all : {false, true}) {  // as some front ends do
+    const Filled filled{.codes = marks_all, .people = marks_all, .custom = true};
+    ASSERT_EQ(Post(forms_, study, filled).ErrorMessage, "");
+    EXPECT_EQ(study.StudyVersion, first);
+    EXPECT_EQ(version(1), first);
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYACCESS"), logged);
+  }
 
   study.Comments = "Left knee";
   ASSERT_EQ(Post(forms_, study, {.custom = true}).ErrorMessage, "");
