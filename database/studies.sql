@@ -1072,8 +1072,9 @@ BEGIN
             CAST('NOW' AS TIMESTAMP));
 END^
 
--- The studies that the user has looked at or changed, the latest first, as they are by now: some have been
--- merged since. The user may have had another name then, and somebody else this one.
+-- The studies that the user has opened, the latest first, as they are by now: some have been merged since. Who
+-- changes many in a list has opened none of them. The user may have had another name then, and somebody else
+-- this one.
 CREATE OR ALTER PROCEDURE FIND_RECENT_STUDY (
   USERNAME VARCHAR(64), FROMTIME TIMESTAMP, TOTIME TIMESTAMP, MAXCOUNT SMALLINT)
 RETURNS (
@@ -1093,6 +1094,7 @@ BEGIN
                  AND (L.USERID IS NULL OR L.USERID = COALESCE(H.MERGEDUSERID, H.USERID))
                  AND L.ACCESSTIME BETWEEN :FROMTIME AND :TOTIME
                  AND L.ACCESSTYPE IS DISTINCT FROM 'EMERGENCY ACCESS SEARCH'
+                 AND L.ACCESSEDDATA IS DISTINCT FROM 'LIST'
                WHERE H.USERID = :USERID
                GROUP BY L.STUDYINSTANCEUID) A
         JOIN PATIENTSTUDY S

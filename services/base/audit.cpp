@@ -38,4 +38,8 @@ void AuditStudy(DbClient& db, int internal_study_id, const std::string& user_nam
         {"MODIFIEDDATA", DbValue()}});
 }
 
+void AuditStudyInList(DbClient& db, int internal_study_id, const std::string& user_name) {
+  AuditStudy(db, internal_study_id, user_name, "STUDY UPDATED", "LIST");
+}
+
 }  // namespace station

@@ -384,7 +384,7 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
   // As for changes in the studies' forms.
   void Audit(const IntArray& studies) {
     if (SessionUserID() <= 0) return;
-    for (const int study : studies) AuditStudy(*this, study, SessionUserName(), "STUDY UPDATED");
+    for (const int study : studies) AuditStudyInList(*this, study, SessionUserName());
   }
   void NoteChange(const IntArray& studies, const std::string& user_name) {
     SetStudyTimeStampToNow(*this, studies, Editor(user_name));

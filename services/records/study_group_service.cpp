@@ -257,7 +257,7 @@ class TStudyGroupService : public TZRSecureRemoteADODataModule, public IStudyGro
 
   // The audit tells what users have done here as it tells of the studies' forms.
   void Audit(int study) {
-    if (SessionUserID() > 0) AuditStudy(*this, study, SessionUserName(), "STUDY UPDATED");
+    if (SessionUserID() > 0) AuditStudyInList(*this, study, SessionUserName());
   }
   void ChangeInList(const IntArray& studies, const ColumnValue& change,
                     const std::string& user_name, ChangeTo to) {

@@ -77,6 +77,9 @@ TEST_F(StudyGroupTest, HasOneStatusPriorityAndReader) {
   EXPECT_EQ(Number("SELECT MAX(STATUSORDER) FROM PATIENTSTUDY WHERE INTERNALSTUDYID < 3"), 120);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYACCESS WHERE USERNAME = 'admin'"), 2)
       << "the audit tells who has changed them";
+  EXPECT_EQ(
+      Number("SELECT COUNT(*) FROM FIND_RECENT_STUDY('admin', '2000-01-01', '9999-12-31', 9)"), 0)
+      << "nobody has opened them";
   TZRVersionUIDPair known;
   known.UID = "1.1";
   known.Version = 1000;
