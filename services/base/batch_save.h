@@ -1,9 +1,11 @@
 #pragma once
 
 #include <functional>
+#include <string>
 #include <type_traits>
 
 #include "contract/tessarondelrodltypes.h"
+#include "foundation/text.h"
 #include "platform/exceptions.h"
 #include "services/base/table.h"
 
@@ -14,6 +16,14 @@ namespace station {
 struct ERecordRefused : EStationError {
   using EStationError::EStationError;
 };
+
+// For the `details` of records that lists show by their name.
+template <class R>
+auto RequireName(std::string R::*name, const char* refusal) {
+  return [=](const R& record) {
+    if (Trim(record.*name).empty()) throw ERecordRefused(refusal);
+  };
+}
 
 template <class R>
 struct BatchOptions {

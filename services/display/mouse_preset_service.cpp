@@ -26,8 +26,10 @@ class TMousePresetService : public TZRSecureRemoteADODataModule, public IMousePr
                            const IntArray& ADeletionIDs, TMousePresetInfoList& SuccessModels,
                            TMousePresetInfoList& FailureModels, IntArray& OldSuccessIDs,
                            TDBPostResultInfo& DBPostResultInfo) override {
-    DBPostResultInfo = BatchSave(*this, kPresets, AUpdatesAndInserts, ADeletionIDs, SuccessModels,
-                                 FailureModels, OldSuccessIDs);
+    DBPostResultInfo =
+        BatchSave(*this, kPresets, AUpdatesAndInserts, ADeletionIDs, SuccessModels, FailureModels,
+                  OldSuccessIDs,
+                  {.details = RequireName(&TMousePresetInfo::PresetName, "A preset needs a name")});
   }
 
   TUserMousePresetInfo GetUserMousePreset(int UserID) override {

@@ -2,7 +2,6 @@
 
 #include "contract/window_level_service.h"
 
-#include "foundation/text.h"
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
 #include "services/base/batch_save.h"
@@ -59,14 +58,10 @@ class TWindowLevelService : public TZRSecureRemoteADODataModule, public IWindowL
     for (TWindowLevelInfo& preset : presets) {
       if (preset.UserID == 0) preset.UserID = SessionUserID();  // nobody else would be offered it
     }
-    DBPostResultInfo = BatchSave(*this, kPresets, presets, ADeletionIDs, SuccessModels,
-                                 FailureModels, OldSuccessIDs,
-                                 {.owner = MayActForOthers() ? 0 : SessionUserID(),
-                                  .details = [](const TWindowLevelInfo& preset) {
-                                    if (Trim(preset.PresetName).empty()) {
-                                      throw ERecordRefused("A preset needs a name");
-                                    }
-                                  }});
+    DBPostResultInfo = BatchSave(
+        *this, kPresets, presets, ADeletionIDs, SuccessModels, FailureModels, OldSuccessIDs,
+        {.owner = MayActForOthers() ? 0 : SessionUserID(),
+         .details = RequireName(&TWindowLevelInfo::PresetName, "A preset needs a name")});
   }
 
   StringArray GetWindowLevelNameList() override {

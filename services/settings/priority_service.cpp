@@ -43,8 +43,10 @@ class TPriorityService : public TZRSecureRemoteADODataModule, public IPrioritySe
   void PostPriorities(const TZRPriorityInfoList& AUpdatesAndInserts, const IntArray& ADeletionIDs,
                       TZRPriorityInfoList& SuccessModels, TZRPriorityInfoList& FailureModels,
                       IntArray& OldSuccessIDs, TDBPostResultInfo& DBPostResultInfo) override {
-    DBPostResultInfo = BatchSave(*this, kPriorities, AUpdatesAndInserts, ADeletionIDs,
-                                 SuccessModels, FailureModels, OldSuccessIDs);
+    DBPostResultInfo = BatchSave(
+        *this, kPriorities, AUpdatesAndInserts, ADeletionIDs, SuccessModels, FailureModels,
+        OldSuccessIDs,
+        {.details = RequireName(&TZRPriorityInfo::PriorityName, "A priority needs a name")});
     Configuration().Refresh();  // some settings have the numbers of priorities
   }
 

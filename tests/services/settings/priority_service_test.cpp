@@ -147,10 +147,11 @@ TEST_F(PriorityServiceTest, ARowIsNotRefusedForItsOwnName) {
   EXPECT_EQ(service.GetPriorities()[1].PriorityValue, 15);
 }
 
-TEST_F(PriorityServiceTest, HasNoNumbersThatExamsCantHave) {
+TEST_F(PriorityServiceTest, HasANameAndNoNumberThatExamsCantHave) {
   const Answer answer = Post({Priority(2, "ROUTINE", 99999)});
   EXPECT_THAT(answer.result.ErrorMessage, HasSubstr("between -1000 and 1000"));
   EXPECT_EQ(Number("SELECT PRIORITYVALUE FROM PRIORITY WHERE PRIORITYID = 2"), 20);
+  EXPECT_THAT(Post({Priority(-1, " ", 30)}).result.ErrorMessage, HasSubstr("needs a name"));
 }
 
 // The step that failed is undone and told; the deletions before it stay.
