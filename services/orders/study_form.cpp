@@ -440,18 +440,17 @@ void SavePeople(DbClient& db, const Study& study, const StudyFormParts& parts, b
       {parts.reader, sptReadingPhysician, *study.ReadingPhysician},
   };
   const int key = study.InternalStudyID;
-  for (const auto& [has_changed, role, person] : people) {
-    // Whom the images name stays if the form names nobody. Who reads them is up to the form.
-    const bool names_nobody = beside_others && !HasPerson(role, person);
-    if (!has_changed || (names_nobody && role != sptReadingPhysician)) continue;
-    AssignPerson(db, role, person, key);
-  }
-  if (parts.consultants) {
-    (beside_others ? AddConsultants : ReplaceConsultants)(db, study.ConsultingPhysicians, key);
-  }
-  if (parts.reader || parts.transcriptionist) {
-    SetStudyTimeStampToNow(db, WithGroupedStudies(db, {key}), editor);
-  }
+  ChangePeople(db, WithGroupedStudies(db, {key}), editor, [&] {
+    for (const auto& [has_changed, role, person] : people) {
+      // Whom the images name stays if the form names nobody. Who reads them is up to the form.
+      const bool names_nobody = beside_others && !HasPerson(role, person);
+      if (!has_changed || (names_nobody && role != sptReadingPhysician)) continue;
+      AssignPerson(db, role, person, key);
+    }
+    if (parts.consultants) {
+      (beside_others ? AddConsultants : ReplaceConsultants)(db, study.ConsultingPhysicians, key);
+    }
+  });
 }
 
 // Whether the study names people by their names alone, for whom there may be an account by now.
@@ -480,6 +479,17 @@ std::optional<Study> ReadUnchanged(DbClient& db, const Study& form, const StudyF
     return std::nullopt;
   }
   return stored;
+}
+
+// Whether the user has changed a code. Some front ends call the codes changed whenever they save.
+bool HasOtherCodes(DbClient& db, const Study& study, const StudyFormParts& parts) {
+  if (!parts.procedures && !parts.diagnoses) return false;
+  const Study stored = ReadStudyForm(db, study.StudyInstanceUID);
+  const auto differs = [&](std::string_view codes) {
+    return !IsSameMember(study, stored, *Study::Type.Find(codes));
+  };
+  return (parts.procedures && differs("ProcAndStudyDetailSummaryListInfo")) ||
+         (parts.diagnoses && differs("DiagCodeList"));
 }
 
 // Forms may have a field for the department's name, and keep the key of the former one. `study` is
@@ -641,7 +651,7 @@ void SaveStudyForm(DbClient& db, TPatientStudyInfo& study, const StudyFormParts&
     }
     TakeOver(study, stored, parts);
     ColumnValues columns = ColumnsOf(study, editor);
-    const bool is_correction = parts.procedures || parts.diagnoses || IsCorrection(study, stored);
+    const bool is_correction = HasOtherCodes(db, study, parts) || IsCorrection(study, stored);
     // Forms get its name in capitals, but it stays as images tell it.
     if (study.InternalDepartmentID == stored.InternalDepartmentID &&
         study.DepartmentName == stored.DepartmentName) {

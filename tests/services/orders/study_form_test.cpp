@@ -508,6 +508,7 @@ TEST_F(StudyFormTest, AFormLeavesAloneWhatItsUserHasNotChanged) {
     AddStudy(exam, "P1", {{"STATUSORDER", 20}, {"STUDYDATETIME", "2024-03-07 10:15"}});
     Study study = forms_.GetStudyInfo(Uid(exam));
     ASSERT_EQ(Post(forms_, study).ErrorMessage, "");  // both get the same visit
+    Insert("STUDYGROUP", {{"INTERNALSTUDYID", exam}, {"PRIMARYINTERNALSTUDYID", 1}});
   }
   Execute(
       "UPDATE PATIENTSTUDY SET UTCOFFSET = NULL, INSURANCESTATUS = NULL,"
@@ -533,10 +534,15 @@ TEST_F(StudyFormTest, AFormLeavesAloneWhatItsUserHasNotChanged) {
     EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYACCESS"), logged);
   }
 
+  const Filled all{.codes = true, .people = true, .custom = true};
+  study.AuthorizationNumber = "77";
+  ASSERT_EQ(Post(forms_, study, all).ErrorMessage, "");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE ISCORRECTED = 'Y'"), 0)
+      << "devices don't tell that";
   study.Comments = "Left knee";
-  ASSERT_EQ(Post(forms_, study, {.custom = true}).ErrorMessage, "");
+  ASSERT_EQ(Post(forms_, study, all).ErrorMessage, "");
   EXPECT_GT(version(1), first);
-  EXPECT_EQ(version(2), second) << "though both show the visit";
+  EXPECT_EQ(version(2), second) << "though both show the visit, and have one reader";
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE DEPARTMENTNAME = 'Surgery'"), 2)
       << "though the form shows it in capitals";
 }
