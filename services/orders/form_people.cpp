@@ -182,7 +182,11 @@ void AddConsultants(DbClient& db, const TRISPhysicianSummaryInfoList& people, in
   std::vector<Named> added;
   for (const Person& person : people) {
     Named named = Resolve(db, person);
-    if (IsConsultingPhysician(db, named.player, study, named.user_id)) continue;
+    const bool is_chosen_twice = std::ranges::any_of(added, [&](const Named& other) {
+      return other.user_id == named.user_id && other.facility == named.facility &&
+             IsSameName(other.player, named.player);
+    });
+    if (is_chosen_twice || IsConsultingPhysician(db, named.player, study, named.user_id)) continue;
     added.push_back(std::move(named));
   }
   int type = kFirstConsultingPhysician;

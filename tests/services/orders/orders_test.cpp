@@ -580,7 +580,7 @@ TEST_F(OrdersTest, AnOrderIsPlacedOnceAndWhole) {
   order.StartDates = {noon_};
   order.ClinicalNotes = "Smoker";
   order.ReferringPhysicianInfo->InternalUserID = doctor;
-  for (const char* name : {"House", "Grey"}) {
+  for (const char* name : {"House", "Grey", "House"}) {
     order.ConsultingPhysicianInfoList.Add().LastName = name;
   }
   order.OrderDateTime = noon_ + 0.0123;
@@ -592,7 +592,7 @@ TEST_F(OrdersTest, AnOrderIsPlacedOnceAndWhole) {
   EXPECT_EQ(ordered.PatientFullName, "Smith, Ann");
   EXPECT_EQ(Number("SELECT PATIENTVERSION FROM PATIENTMODULE"), 1) << "as open forms know it";
   const std::string uid = ordered.StudySummaryInfoList[0].StudyInstanceUID;
-  EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYPLAYERLIST WHERE PLAYERTYPE IN (5, 6)"), 4);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYPLAYERLIST WHERE PLAYERTYPE >= 5"), 4);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYPLAYERLIST WHERE PLAYERTYPE = 1 AND USERID = " +
                    std::to_string(doctor)),
             2);
