@@ -23,9 +23,10 @@ TInsuredCoverageSummaryInfo LevelOf(const Coverage& coverage) {
 
 // Gives the form the level that is stored by now, unless its user has changed it.
 template <class Coverage>
-void UpdateLevel(const std::string& session, Coverage& form, const Coverage& stored) {
+void UpdateLevel(const std::string& session, Coverage& form, const Coverage& stored,
+                 ShownForms& shown = coverage_levels) {
   TInsuredCoverageSummaryInfo level = LevelOf(form);
-  coverage_levels.Update(session, level, LevelOf(stored));
+  shown.Update(session, level, LevelOf(stored));
   form.CoverageLevelID = level.CoverageLevelID;
   form.CoverageLevel = level.CoverageLevel;
 }

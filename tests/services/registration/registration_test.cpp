@@ -374,6 +374,14 @@ TEST_F(RegistrationTest, AnOlderFormDoesNotPutInsurancesBackIntoTheirFormerOrder
     EXPECT_EQ(coverage.CoverageLevelID, level);
     EXPECT_EQ(coverage.InsuredID, level == 2 ? "N1" : "");
   }
+
+  // The user has changed it in the insurance's form, which was opened from the patient's.
+  desk.GetPatientRegAndInsuredCoverageSummary(7, "", {}, form, insurances, types);
+  CoInsuredCoverageInfoService own(other_desk);
+  coverage = own.GetInsuredCoverageInfoByID(coverage.InternalCoverageID);
+  coverage.CoverageLevelID = 3;
+  ASSERT_EQ(own.UpdateInsuredCoverage(7, coverage, 0, "", "", coverage).ErrorMessage, "");
+  EXPECT_EQ(save(0), 3);
 }
 
 TEST_F(RegistrationTest, AnInsuranceEnteredBesideTheFormDecidesWhoPays) {
