@@ -10,7 +10,7 @@ TZRPriorityListModel TZRPriorityListModel::Read(DbConnection& connection) {
   TZRPriorityListModel model;
   DbStatement query(connection,
                     "SELECT PRIORITYID, PRIORITYNAME, PRIORITYVALUE, FONTCOLOR FROM PRIORITY"
-                    " ORDER BY PRIORITYVALUE");
+                    " ORDER BY PRIORITYVALUE, PRIORITYID");
   for (query.Open(); query.Fetch();) {
     TZRPriorityInfo& priority = model.priorities.Add();
     priority.PriorityID = query[0].AsInteger();

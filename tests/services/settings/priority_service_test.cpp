@@ -122,6 +122,14 @@ TEST_F(PriorityServiceTest, ExamsFollowTheirPriorityToAnotherNumber) {
   EXPECT_EQ(Number("SELECT PRIORITY FROM PATIENTSTUDY WHERE INTERNALSTUDYID = 3"), 30);
 }
 
+// Otherwise nobody could tell the exams of the two apart when one gets its number back.
+TEST_F(PriorityServiceTest, KeepsItsExamsApartFromThoseOfAnother) {
+  Execute("INSERT INTO PATIENTSTUDY (INTERNALSTUDYID, PRIORITY) VALUES (1, 10)");
+  EXPECT_THAT(Post({Priority(1, "URGENT", 20)}).result.ErrorMessage, HasSubstr("has this number"));
+  EXPECT_EQ(Number("SELECT PRIORITYVALUE FROM PRIORITY WHERE PRIORITYID = 1"), 10);
+  EXPECT_EQ(Number("SELECT PRIORITY FROM PATIENTSTUDY"), 10);
+}
+
 // Only a row with a taken name is refused. Row 2 wants the name that row 1 keeps because of that.
 TEST_F(PriorityServiceTest, RefusedRecordsDoNotKeepTheOthersOut) {
   Execute("INSERT INTO PRIORITY VALUES (3, 'STAT', 0, 1)");
