@@ -400,16 +400,17 @@ void SaveProcedures(DbClient& db, const Study& study, bool beside_others) {
   }
 }
 
-// Diagnoses that are still there keep their dates.
+// Diagnoses that are still there keep their dates. They are listed in the order of their entries.
 void SaveDiagnoses(DbClient& db, const Study& study, bool beside_others) {
   IntArray codes;
   for (const TDiagCodeInfo& diagnosis : study.DiagCodeList) {
-    codes.push_back(diagnosis.InternalDiagCodeID);
+    const int code = diagnosis.InternalDiagCodeID;
+    if (std::ranges::count(codes, code) == 0) codes.push_back(code);
   }
   const int key = study.InternalStudyID;
-  IntArray present = Column<IntArray>(
+  const auto present = Column<IntArray>(
       db, {"SELECT DIAGCODEID FROM STUDYTODIAGNOSISMAP WHERE INTERNALSTUDYID = ?", key});
-  for (const int code : std::as_const(present)) {
+  for (const int code : present) {
     if (beside_others || std::ranges::count(codes, code) > 0) continue;
     Execute(db, {"DELETE FROM STUDYTODIAGNOSISMAP WHERE INTERNALSTUDYID = ? AND DIAGCODEID = ?",
                  key, code});
@@ -417,11 +418,19 @@ void SaveDiagnoses(DbClient& db, const Study& study, bool beside_others) {
   const TDateTime now = GetNowInUTCOffset(StudyUTCOffsetAt(db, key, Now()));
   for (const int code : codes) {
     if (std::ranges::count(present, code) > 0) continue;
-    present.push_back(code);
     CheckDiagnosis(db, code);
     Execute(db, {"INSERT INTO STUDYTODIAGNOSISMAP (INTERNALSTUDYID, DIAGCODEID, INTERNALPATIENTID,"
                  " DIAGDATE, DIAGMODIFIEDDATE) VALUES (?, ?, ?, ?, ?)",
                  key, code, study.InternalPatientID, now, now});
+  }
+  if (beside_others) return;
+  const auto entries = Column<IntArray>(
+      db,
+      {"SELECT ENTRYID FROM STUDYTODIAGNOSISMAP WHERE INTERNALSTUDYID = ? ORDER BY ENTRYID", key});
+  for (std::size_t i = 0; i < codes.size(); ++i) {
+    Execute(db, {"UPDATE STUDYTODIAGNOSISMAP SET ENTRYID = ?"
+                 " WHERE INTERNALSTUDYID = ? AND DIAGCODEID = ? AND ENTRYID <> ?",
+                 entries[i], key, codes[i], entries[i]});
   }
 }
 

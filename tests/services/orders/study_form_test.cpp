@@ -181,6 +181,11 @@ TEST_F(StudyFormTest, ASaveTakesNothingAwayThatTheFormDoesntShow) {
   EXPECT_EQ(form.StudyID, "1") << "emptied, so that the key serves";
   EXPECT_EQ(form.CustomEdit1, "kept");
   EXPECT_EQ(form.ProcAndStudyDetailSummaryListInfo.size(), 1);
+
+  form.DiagCodeList = {};
+  for (const int code : {502, 501}) form.DiagCodeList.Add().InternalDiagCodeID = code;
+  ASSERT_EQ(Post(forms_, form, {.codes = true}).ErrorMessage, "");
+  EXPECT_EQ(form.DiagCodeList[0].InternalDiagCodeID, 502) << "which the user has put first";
   EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYTODIAGNOSISMAP WHERE DIAGDATE = '2020-01-01'"), 1);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYPLAYERLIST WHERE ASSIGNEDTIME = '2020-01-01'"), 1);
 }
