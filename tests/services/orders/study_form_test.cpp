@@ -184,8 +184,11 @@ TEST_F(StudyFormTest, ASaveTakesNothingAwayThatTheFormDoesntShow) {
 
   form.DiagCodeList = {};
   for (const int code : {502, 501}) form.DiagCodeList.Add().InternalDiagCodeID = code;
+  form.ProcAndStudyDetailSummaryListInfo.Add(forms_.FindProcCodesWithProcCode("CODE502")[0]);
   ASSERT_EQ(Post(forms_, form, {.codes = true}).ErrorMessage, "");
   EXPECT_EQ(form.DiagCodeList[0].InternalDiagCodeID, 502) << "which the user has put first";
+  EXPECT_EQ(form.ProcAndStudyDetailSummaryListInfo[1].InternalProcCodeID, 502) << "the second one";
+  EXPECT_EQ(form.ProcAndStudyDetailSummaryListInfo[1].StudyQuantity, 1);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYTODIAGNOSISMAP WHERE DIAGDATE = '2020-01-01'"), 1);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYPLAYERLIST WHERE ASSIGNEDTIME = '2020-01-01'"), 1);
 }
