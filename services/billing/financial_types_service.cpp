@@ -31,7 +31,9 @@ class TRISFinancialTypesService : public TZRSecureRemoteADODataModule,
                                        TRISFinancialTypeInfoList& FailureModels,
                                        IntArray& OldSuccessIDs) override {
     return BatchSave(*this, kFinancialTypes, AUpdatesAndInserts, ADeletionIDs, SuccessModels,
-                     FailureModels, OldSuccessIDs);
+                     FailureModels, OldSuccessIDs,
+                     {.details = RequireName(&TRISFinancialTypeInfo::FinancialTypeName,
+                                             "A financial type needs a name")});
   }
 
   TRISFinancialTypeInfoList GetActiveFinancialTypes() override {

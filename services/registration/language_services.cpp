@@ -30,8 +30,10 @@ class TRISLanguageService : public TZRSecureRemoteADODataModule, public IRISLang
                                   TRISLanguageInfoList& FailureModels, IntArray& OldSuccessIDs,
                                   TRISLanguageInfoList& UpdatedLanguageInfoList) override {
     const TRISLanguageInfoList former = GetLanguages();
-    TDBPostResultInfo result = BatchSave(*this, kLanguages, AUpdatesAndInserts, ADeletionIDs,
-                                         SuccessModels, FailureModels, OldSuccessIDs);
+    TDBPostResultInfo result = BatchSave(
+        *this, kLanguages, AUpdatesAndInserts, ADeletionIDs, SuccessModels, FailureModels,
+        OldSuccessIDs,
+        {.details = RequireName(&TRISLanguageInfo::LanguageName, "A language needs a name")});
     UpdatedLanguageInfoList = GetLanguages();
     const TDBPostResultInfo followed = FollowCodes(former, UpdatedLanguageInfoList);
     return followed.Status == TDBResultStatus::dbrsSuccess ? result : followed;

@@ -58,6 +58,7 @@ TEST_F(SettingsListsTest, FinancialTypesTellWhyTheyAreRefused) {
   EXPECT_EQ(saved[0].FinancialTypeCode, "O");
   EXPECT_EQ(post({{"Private", "Q"}}, {}, none), 15);
   EXPECT_EQ(post({{"Public", "P"}}, {}, none), 16);
+  post({{" ", "N"}}, {}, none);
   Execute("INSERT INTO INSURANCECOMPANY (FINANCIALTYPEID) VALUES (:ID)",
           {{"ID", saved[1].FinancialTypeID}});
   EXPECT_EQ(post({}, {saved[0].FinancialTypeID, saved[1].FinancialTypeID}, none), 17);
