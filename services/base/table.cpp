@@ -298,14 +298,21 @@ bool RecordTable::Contains(DbClient& db, std::int32_t key) const {
       .has_value();
 }
 
-bool RecordTable::IsRenamed(DbClient& db, const Record& record) const {
-  const DbValue value =
-      ValueOf(record, *std::ranges::find(stored_, exchangeable_column_, &StoredMember::column));
+std::string RecordTable::NameOf(const Record& record) const {
+  const auto named = std::ranges::find(stored_, exchangeable_column_, &StoredMember::column);
+  if (named == stored_.end()) return {};
+  const DbValue value = ValueOf(record, *named);
   const auto* name = std::get_if<std::string>(&value.Get());
-  return !name || Value<std::string>(db, BoundSql{fmt::format("SELECT \"{}\" FROM {} WHERE {} = ?",
-                                                              exchangeable_column_,
-                                                              definition_.name.Text(), key_column_),
-                                                  {Key(record)}}) != *name;
+  return name ? *name : std::string();
+}
+
+bool RecordTable::IsRenamed(DbClient& db, const Record& record) const {
+  const std::string name = NameOf(record);
+  return name.empty() ||
+         Value<std::string>(
+             db, BoundSql{fmt::format("SELECT \"{}\" FROM {} WHERE {} = ?", exchangeable_column_,
+                                      definition_.name.Text(), key_column_),
+                          {Key(record)}}) != name;
 }
 
 void RecordTable::Vacate(DbClient& db, std::int32_t key, const RowOwner& owner) const {

@@ -130,6 +130,8 @@ class RecordTable {
                    const Sql& condition) const;
   bool Delete(DbClient& db, std::int32_t key, const RowOwner& owner = {}) const;
   bool Contains(DbClient& db, std::int32_t key) const;
+  // The record's exchangeable value, if that is a text.
+  std::string NameOf(const Record& record) const;
   // Whether the record brings its row another exchangeable value.
   bool IsRenamed(DbClient& db, const Record& record) const;
   // Replaces the row's exchangeable values with temporary ones, so that other rows can take the old

@@ -237,6 +237,11 @@ TEST_F(CodingTest, ManyCodesAreSavedAtOnce) {
   for (TProcCodeInfo& code : codes) code.Description = "This year's text";
   EXPECT_EQ(codes_.PostProcCodes(codes, {}, saved, refused, keys_).ErrorMessage, "");
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PROCCODES WHERE DESCRIPTION = 'This year''s text'"), 1100);
+
+  codes[700].Description = std::string(501, 'x');
+  EXPECT_EQ(
+      codes_.PostProcCodes(codes, {}, saved, refused, keys_).ErrorMessage,
+      codes[700].ProcCodeName + ": Description is too long: it has 501 characters, and 500 fit");
 }
 
 TEST_F(CodingTest, ACodeThatImagesHaveBroughtIsCompletedRatherThanAddedAgain) {
