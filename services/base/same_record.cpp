@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <ranges>
 #include <string>
 
 #include "foundation/dates.h"
@@ -23,6 +24,11 @@ bool IsSamePointer(const RecordPointer& form, const RecordPointer& stored, const
 
 }  // namespace
 
+bool HasSameLines(const std::string& a, const std::string& b) {
+  const auto without_returns = std::views::filter([](char c) { return c != '\r'; });
+  return a == b || std::ranges::equal(a | without_returns, b | without_returns);
+}
+
 bool IsSameMember(const Record& form, const Record& stored, const Member& member) {
   const auto are_equal = [&]<class T>(const T& value) { return value == In<T>(stored, member); };
   switch (member.kind) {
@@ -40,7 +46,7 @@ bool IsSameMember(const Record& form, const Record& stored, const Member& member
     case ValueKind::DateTime:
       return IsSameTime(In<TDateTime>(form, member), In<TDateTime>(stored, member));
     case ValueKind::Text:
-      return are_equal(In<std::string>(form, member));
+      return HasSameLines(In<std::string>(form, member), In<std::string>(stored, member));
     case ValueKind::TextList:
       return are_equal(In<Values<std::string>>(form, member));
     case ValueKind::IntegerList:

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <string>
 #include <string_view>
 
 #include "platform/rpc/record_type.h"
@@ -11,6 +12,9 @@ namespace station {
 // record is as good as an empty one, and front ends may keep whole seconds.
 bool IsSameRecord(const Record& form, const Record& stored, const RecordType& type,
                   std::string_view except = {});
+
+// Whether two texts have the same lines. The text boxes of some front ends turn their ends.
+bool HasSameLines(const std::string& a, const std::string& b);
 
 // One member of two records of the same type. Kinds that no form has are never the same, and stay.
 bool IsSameMember(const Record& form, const Record& stored, const Member& member);

@@ -57,7 +57,7 @@ std::size_t FindLines(const std::string& text, const std::string& lines) {
 bool MergeText(std::string& form, const std::string& shown, const std::string& stored) {
   const std::string before = Trim(shown);
   if (Trim(stored) == before) return true;
-  if (Trim(form) == before) {
+  if (HasSameLines(Trim(form), before)) {
     form = stored;
     return true;
   }

@@ -282,6 +282,9 @@ void TakeCustomFields(Study& study, const Study& from) {
   for (const auto field : kFields) study.*field = from.*field;
 }
 
+constexpr std::string Study::*kNotes[] = {&Study::Comments, &Study::ClinicalNotes,
+                                          &Study::SuspectedDiagnosis, &Study::Symptom};
+
 // Keeps what the form has left out.
 void TakeOver(Study& study, const Study& stored, const StudyFormParts& parts) {
   // A form can't give the study to another patient, even if it still names one.
@@ -290,6 +293,9 @@ void TakeOver(Study& study, const Study& stored, const StudyFormParts& parts) {
   if (Trim(study.AccessionNumber).empty()) study.AccessionNumber = stored.AccessionNumber;
   if (!parts.custom_fields) TakeCustomFields(study, stored);
   if (!parts.procedures) study.ProcedureCode = stored.ProcedureCode;
+  for (const auto note : kNotes) {
+    if (HasSameLines(study.*note, stored.*note)) study.*note = stored.*note;
+  }
 }
 
 constexpr std::string Study::*kToldByImages[] = {
@@ -322,9 +328,6 @@ void SettleUTCOffset(DbClient& db, Study& study, int read) {
     study.UTCOffset = StudyUTCOffsetAt(db, study.InternalStudyID, study.StudyDateTime);
   }
 }
-
-constexpr std::string Study::*kNotes[] = {&Study::Comments, &Study::ClinicalNotes,
-                                          &Study::SuspectedDiagnosis, &Study::Symptom};
 
 bool WasMade(DbClient& db, int study) {
   return Value<int>(db, {"SELECT 1 FROM RDB$DATABASE WHERE HAS_IMAGES(?)", study}).has_value();

@@ -114,7 +114,8 @@ constexpr struct {
 bool UndoesNotes(DbClient& db, const TStudyRecord& form, const TStudyRecord* known,
                  const TStudyRecord& stored, const std::string& session_guid) {
   const auto differs = [&](const auto& note) {
-    return form.*note.text != stored.*note.text && !(known && form.*note.text == known->*note.text);
+    return !HasSameLines(form.*note.text, stored.*note.text) &&
+           !(known && HasSameLines(form.*note.text, known->*note.text));
   };
   return std::ranges::any_of(kNotes, differs) &&
          Value<int>(db, {"SELECT 1 FROM PATIENTSTUDY WHERE INTERNALSTUDYID = ? AND NOTESSINCE > ?"
@@ -391,6 +392,9 @@ int SaveStudyRecord(DbClient& db, TStudyRecord study, bool is_stored, const Stud
     const int patient = study.InternalPatientID;  // whose files it has by now
     study_forms.Update(editor.session_guid, study, before);
     study.InternalPatientID = patient;
+    for (const auto& note : kNotes) {
+      if (HasSameLines(study.*note.text, before.*note.text)) study.*note.text = before.*note.text;
+    }
   } else if (key > 0 && study.StudyTimeStamp > 0) {  // it was there when the form was read
     throw EPatStudySeriesRecordService(kStudyGone);
   }

@@ -520,7 +520,8 @@ TEST_F(StudyFormTest, AFormLeavesAloneWhatItsUserHasNotChanged) {
   }
   Execute(
       "UPDATE PATIENTSTUDY SET UTCOFFSET = NULL, INSURANCESTATUS = NULL,"
-      " DEPARTMENTNAME = 'Surgery'");
+      " DEPARTMENTNAME = 'Surgery', SYMPTOM = 'Pain' || ASCII_CHAR(13) || ASCII_CHAR(10) || "
+      "'Fever'");
   Execute("UPDATE PATIENTVISIT SET HEIGHT = NULL, WEIGHT = NULL");
   const auto version = [](int exam) {
     return Number("SELECT STUDYVERSION FROM PATIENTSTUDY WHERE INTERNALSTUDYID = " +
@@ -535,6 +536,7 @@ TEST_F(StudyFormTest, AFormLeavesAloneWhatItsUserHasNotChanged) {
 
   Study study = forms_.GetStudyInfo(Uid(1));
   for (const bool marks_all : {false, true}) {  // as some front ends do
+    study.Symptom = "Pain\nFever";              // as text boxes have it
     const Filled filled{.codes = marks_all, .people = marks_all, .custom = true};
     ASSERT_EQ(Post(forms_, study, filled).ErrorMessage, "");
     EXPECT_EQ(study.StudyVersion, first);
@@ -544,6 +546,7 @@ TEST_F(StudyFormTest, AFormLeavesAloneWhatItsUserHasNotChanged) {
 
   const Filled all{.codes = true, .people = true, .custom = true};
   study.AuthorizationNumber = "77";
+  study.Symptom = "Pain\nFever";
   ASSERT_EQ(Post(forms_, study, all).ErrorMessage, "");
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE ISCORRECTED = 'Y'"), 0)
       << "devices don't tell that";

@@ -374,6 +374,7 @@ TEST_F(RecordsTest, WhatACallerSendsIsSavedWhereNoFormHasShownIt) {
 TEST_F(RecordsTest, AFormDoesNotUndoWhatSomebodyElseWroteMeanwhile) {
   CoPatientStudySeriesRecordService desk(LogIn(TestDatabase::kAdministrator));
   TStudyRecord study = NewStudy("CHEST");
+  study.Comments = "Asthma\r\nLeft knee";
   study.ReadingPhysician->LastName = "Rhodes";
   const TDetailedStudyRecord form = Save(study);
   TDetailedStudyRecord others = form;
@@ -382,6 +383,7 @@ TEST_F(RecordsTest, AFormDoesNotUndoWhatSomebodyElseWroteMeanwhile) {
 
   TDetailedStudyRecord late = form;
   late.RoomCode = "12";
+  late.Comments = "Asthma\nLeft knee";  // as text boxes have it
   EXPECT_EQ(Save(late).ClinicalNotes, "Allergic to contrast medium");
   late.Comments = "Call back";
   EXPECT_THAT([&] { Save(late); },
