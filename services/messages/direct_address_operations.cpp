@@ -95,8 +95,9 @@ TDBPostResultInfo DirectAddressOperations::RegisterDirectAddress(
 TDBPostResultInfo DirectAddressOperations::PostDirectAddressActive(
     const std::string& ADirectAddress, bool AActive) {
   return Tried([&] {
-    Execute(*this, {"UPDATE DIRECTREGISTERED SET DAACTIVE = ? WHERE DIRECTADDRESS = ?",
-                    AActive ? "Y" : "N", ADirectAddress});
+    Execute(*this,
+            {"UPDATE DIRECTREGISTERED SET DAACTIVE = ? WHERE UPPER(DIRECTADDRESS) = UPPER(?)",
+             AActive ? "Y" : "N", ADirectAddress});
   });
 }
 
@@ -106,7 +107,7 @@ TDBPostResultInfo DirectAddressOperations::ClearDirectAddressFromUsersAndFacilit
     ChangeScope([&] {
       for (const SqlName table : {SqlName("USERLIST"), SqlName("FACILITIES")}) {
         Execute(*this, {"UPDATE %s SET DIRECTADDRESS = '', AUTODIRECTLIST = NULL"
-                        " WHERE DIRECTADDRESS = ?",
+                        " WHERE UPPER(DIRECTADDRESS) = UPPER(?)",
                         table, ADirectAddress});
       }
     });

@@ -6,6 +6,7 @@
 #include "foundation/config/system_settings.h"
 #include "foundation/dates.h"
 #include "foundation/text.h"
+#include "platform/fold_case.h"
 #include "platform/rpc/exceptions.h"
 #include "platform/xml.h"
 #include "services/base/rows.h"
@@ -24,7 +25,7 @@ SELECT COALESCE(M.MAILBOXID, 0) AS MAILBOXID, M.MAILBOXNAME, D.INTERNALFACILITYI
   FROM DIRECTREGISTERED D
   %s FACILITIES F ON F.INTERNALFACILITYID = D.INTERNALFACILITYID
   LEFT JOIN USERLIST U ON U.USERID = D.INTERNALUSERID
-  LEFT JOIN MAILBOXADDRESS L ON L.MESSAGINGADDRESS = D.DIRECTADDRESS
+  LEFT JOIN MAILBOXADDRESS L ON UPPER(L.MESSAGINGADDRESS) = UPPER(D.DIRECTADDRESS)
   LEFT JOIN MAILBOX M ON M.MAILBOXID = L.MAILBOXID )";
 
 int NumberIn(const std::string& text) {
@@ -71,13 +72,14 @@ void RecordRegistration(DbClient& db, TMailboxAddressInfo& address) {
   if (address.UserID < 0) {
     // The facility registers the same address anew.
     if (Value<int>(db, {"SELECT FIRST 1 1 FROM DIRECTREGISTERED WHERE INTERNALUSERID < 0"
-                        " AND INTERNALFACILITYID = ? AND DIRECTADDRESS = ?",
+                        " AND INTERNALFACILITYID = ? AND UPPER(DIRECTADDRESS) = UPPER(?)",
                         address.FacilityID, address.MessagingAddress})) {
       former = address.MessagingAddress;
     }
   } else {
     OpenQuery row(db, {"SELECT FIRST 1 D.DIRECTADDRESS, L.MAILBOXID FROM DIRECTREGISTERED D"
-                       " LEFT JOIN MAILBOXADDRESS L ON L.MESSAGINGADDRESS = D.DIRECTADDRESS"
+                       " LEFT JOIN MAILBOXADDRESS L"
+                       " ON UPPER(L.MESSAGINGADDRESS) = UPPER(D.DIRECTADDRESS)"
                        " WHERE D.INTERNALUSERID = ? AND D.INTERNALFACILITYID = ?"
                        " ORDER BY D.REGISTERDATETIME DESC",
                        address.UserID, address.FacilityID});
@@ -114,14 +116,14 @@ void RecordRegistration(DbClient& db, TMailboxAddressInfo& address) {
                present, former});
   if (!Configuration().System().AllowUnregisterDAUsedByUserAndFacility.GetValue()) return;
   for (const SqlName table : {SqlName("USERLIST"), SqlName("FACILITIES")}) {
-    Execute(db, {"UPDATE %s SET DIRECTADDRESS = ? WHERE DIRECTADDRESS = ?", table,
+    Execute(db, {"UPDATE %s SET DIRECTADDRESS = ? WHERE UPPER(DIRECTADDRESS) = UPPER(?)", table,
                  address.MessagingAddress, former});
   }
 }
 
 void RemoveRegistration(DbClient& db, const std::string& address) {
-  Execute(db, {"DELETE FROM DIRECTREGISTERED WHERE DIRECTADDRESS = ?", address});
-  Execute(db, {"DELETE FROM MAILBOXADDRESS WHERE MESSAGINGADDRESS = ?", address});
+  Execute(db, {"DELETE FROM DIRECTREGISTERED WHERE UPPER(DIRECTADDRESS) = UPPER(?)", address});
+  Execute(db, {"DELETE FROM MAILBOXADDRESS WHERE UPPER(MESSAGINGADDRESS) = UPPER(?)", address});
 }
 
 bool CanUnregister(DbClient& db, const std::string& address) {
@@ -129,7 +131,8 @@ bool CanUnregister(DbClient& db, const std::string& address) {
       db,
       "SELECT FIRST 2 DIRECTADDRESS FROM DIRECTREGISTERED WHERE INTERNALUSERID > 0"
       " ORDER BY REGISTERDATETIME DESC");
-  const bool is_last = std::ranges::all_of(latest, [&](const auto& one) { return one == address; });
+  const bool is_last =
+      std::ranges::all_of(latest, [&](const auto& one) { return SameText(one, address); });
   return !is_last ||
          !Value<int>(db, "SELECT FIRST 1 1 FROM DIRECTREGISTERED WHERE INTERNALUSERID < 0");
 }

@@ -339,6 +339,18 @@ TEST_F(ReferralTest, AnAddressStaysInItsMailboxWhoeverRegistersItNext) {
       << "what came to the former one or was sent from there";
   EXPECT_EQ(mailbox_of("desk@direct", 1, 0), 7);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM MAILBOXADDRESS"), 1);
+
+  // Users type it as they like.
+  CoMessageService messages(admin_);
+  Execute("UPDATE MAILBOXADDRESS SET MESSAGINGADDRESS = 'Desk@Direct'");
+  EXPECT_THAT(messages.GetMailboxDetail(7).AddressList, SizeIs(2)) << "for both registrations";
+  messages.PostDirectAddressActive("DESK@direct", false);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM DIRECTREGISTERED WHERE DAACTIVE = 'N'"), 2);
+  TMailboxAddressInfo given_up;
+  given_up.MessagingAddress = "DESK@direct";
+  given_up.UserID = -1;
+  messages.RegisterDirectAddress(given_up, false, given_up);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM DIRECTREGISTERED"), 0);
 }
 
 TEST_F(ReferralTest, NobodyRefersInAColleaguesName) {
