@@ -719,7 +719,7 @@ TEST_F(RecordsTest, AnOrderIsMadeOnceImagesOfAnotherExamAreMovedToIt) {
   }
 }
 
-TEST_F(RecordsTest, TheFirstImagesOfAnExamBringAlongWhoMadeThem) {
+TEST_F(RecordsTest, TheFirstImagesOfAnExamBringAlongWhoMadeThemAndWhere) {
   const auto add_exam = [&](const char* description, int count) {
     TSeriesRecord images;
     images.InternalStudyID = Save(NewStudy(description)).InternalStudyID;
@@ -736,6 +736,7 @@ TEST_F(RecordsTest, TheFirstImagesOfAnExamBringAlongWhoMadeThem) {
   auto [wrong_entry, images] = add_exam("HEAD", 3);
   Insert("STUDYPLAYERLIST",
          {{"INTERNALSTUDYID", wrong_entry}, {"PLAYERTYPE", 3}, {"LASTNAME", "Taub"}});
+  Execute("UPDATE PATIENTSTUDY SET INSTITUTIONNAME = 'North'");
   const int planned = add_exam("CHEST", 0).first, made = add_exam("KNEE", 1).first;
   const auto technologist_with = [&](int study, TSeriesRecord& series) {
     series.InternalStudyID = study;
@@ -745,6 +746,8 @@ TEST_F(RecordsTest, TheFirstImagesOfAnExamBringAlongWhoMadeThem) {
   };
   EXPECT_EQ(technologist_with(planned, images[0]), "Taub") << "who made others for the first exam";
   EXPECT_EQ(technologist_with(made, images[1]), "") << "a colleague's";
+  EXPECT_EQ(records.GetDetailedStudyRecordWithInternalStudyID(planned)->InstitutionName, "North")
+      << "whose users see the exam";
 }
 
 TEST_F(RecordsTest, TheAuditTellsWhoCorrectedThem) {
