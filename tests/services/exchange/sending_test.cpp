@@ -664,12 +664,16 @@ TEST_F(SendingTest, AFaxGoesToTheNumberThatItsRecipientHasByNow) {
                             {"STATUS", status},
                             {"TEMPFAXFILE", "1.tif"}});
   }
+  Insert("FAXPOSTQUEUE", {{"RECIPIENTNAME", "House, Gregory"},
+                          {"FACILITYNAME", "East"},
+                          {"RECIPIENTNUMBER", "5550"},
+                          {"STATUS", 0}});
   Execute("UPDATE USERLIST SET FAXNUMBER = '5551' WHERE USERNAME = 'Grey'");
   Execute("UPDATE FACILITIES SET FAXNUMBER = '5552'");
   EXPECT_EQ(
       ReadRows(*BorrowConnection(*GetADODBPool()),
                "SELECT RECIPIENTNUMBER, TEMPFAXFILE FROM FAXPOSTQUEUE ORDER BY DISTRIBUTIONID"),
-      "5550 1.tif; 5551 -; 5550 1.tif; 5552 -")
+      "5550 1.tif; 5551 -; 5550 1.tif; 5552 -; 5552 -")
       << "a colleague's, and what is just being sent, stays";
 }
 
