@@ -68,11 +68,13 @@ constexpr ClinicalRecord kRecords[] = {
      "PL.TESTNAME", "COLLATE UNICODE_CI STARTING WITH"},
 };
 
-// The date so many years ago; 28 February on leap days.
-double YearsAgo(int years) {
+// The date so many years ago, of which some front ends name more than there were; 28 February on
+// leap days.
+double YearsAgo(std::int64_t years) {
   const CalendarTime today = DecodeDateTime(Now());
   const bool leap_day = today.month == 2 && today.day == 29;
-  return EncodeDate(today.year - years, today.month, leap_day ? 28 : today.day);
+  const auto year = static_cast<int>(std::max<std::int64_t>(today.year - years, 1));
+  return EncodeDate(year, today.month, leap_day ? 28 : today.day);
 }
 
 // Adding 0 days keeps the database from using the index of dates, by which it would read the
@@ -146,7 +148,7 @@ TSQLSelect Compose(const Sql& columns, const TPatientListQueryInfo& wanted,
                    SqlName key = "P.INTERNALPATIENTID") {
   TSQLSelect search(columns);
   if (wanted.AgeStart > 0) search.AddCriteria({"P.BIRTHDATE <= ?", YearsAgo(wanted.AgeStart)});
-  if (wanted.AgeEnd > 0) search.AddCriteria({"P.BIRTHDATE > ?", YearsAgo(wanted.AgeEnd + 1)});
+  if (wanted.AgeEnd > 0) search.AddCriteria({"P.BIRTHDATE > ?", YearsAgo(wanted.AgeEnd + 1LL)});
   if (!wanted.Gender.empty()) search.AddCriteria({"P.SEX = ?", wanted.Gender});
   for (const ClinicalRecord& record : kRecords) AddRecord(search, record, wanted, entries);
 

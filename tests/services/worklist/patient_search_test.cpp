@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include <limits>
+
 #include "contract/patient_merge_service.h"
 #include "contract/patient_registration_info_service.h"
 #include "foundation/dates.h"
@@ -397,6 +399,8 @@ TEST_F(PatientSearchTest, ListsPatientsByTheirLatestStudyAndRecord) {
   wanted.AgeStart = wanted.AgeEnd = 18;  // P2 has become so today
   EXPECT_THAT(List(wanted), ElementsAre("P2"));
   EXPECT_EQ(list_.PatientRecordInfoList[0].Age, 18);
+  wanted.AgeEnd = std::numeric_limits<int>::max();  // without a limit
+  EXPECT_THAT(List(wanted), ElementsAre("P1", "P2"));
   wanted.AgeStart = wanted.AgeEnd = 17;
   EXPECT_THAT(List(wanted), IsEmpty());
 }
