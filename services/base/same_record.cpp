@@ -1,6 +1,7 @@
 #include "services/base/same_record.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstdint>
 #include <ranges>
 #include <string>
@@ -29,6 +30,12 @@ bool HasSameLines(const std::string& a, const std::string& b) {
   return a == b || std::ranges::equal(a | without_returns, b | without_returns);
 }
 
+bool IsTimeShown(TDateTime form, TDateTime stored) {
+  constexpr double kMinutesADay = 1440;
+  return IsSameTime(form, stored) ||
+         IsSameTime(form, std::floor(stored * kMinutesADay) / kMinutesADay);
+}
+
 bool IsSameMember(const Record& form, const Record& stored, const Member& member) {
   const auto are_equal = [&]<class T>(const T& value) { return value == In<T>(stored, member); };
   switch (member.kind) {
@@ -44,7 +51,7 @@ bool IsSameMember(const Record& form, const Record& stored, const Member& member
     case ValueKind::Double:
       return are_equal(In<double>(form, member));
     case ValueKind::DateTime:
-      return IsSameTime(In<TDateTime>(form, member), In<TDateTime>(stored, member));
+      return IsTimeShown(In<TDateTime>(form, member), In<TDateTime>(stored, member));
     case ValueKind::Text:
       return HasSameLines(In<std::string>(form, member), In<std::string>(stored, member));
     case ValueKind::TextList:

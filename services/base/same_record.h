@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "platform/rpc/record_type.h"
+#include "platform/vcl_types.h"
 
 namespace station {
 
@@ -15,6 +16,9 @@ bool IsSameRecord(const Record& form, const Record& stored, const RecordType& ty
 
 // Whether two texts have the same lines. The text boxes of some front ends turn their ends.
 bool HasSameLines(const std::string& a, const std::string& b);
+
+// Whether the form has this time. Some front ends keep whole seconds or minutes.
+bool IsTimeShown(TDateTime form, TDateTime stored);
 
 // One member of two records of the same type. Kinds that no form has are never the same, and stay.
 bool IsSameMember(const Record& form, const Record& stored, const Member& member);

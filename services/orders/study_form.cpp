@@ -168,14 +168,9 @@ bool IsGone(DbClient& db, int visit) {
       .has_value();
 }
 
-bool HasOtherTime(const TPatientVisitInfo& form, const TPatientVisitInfo& stored) {
-  constexpr double kSecond = 1.0 / 86400;  // some forms keep whole ones
-  return std::abs(form.VisitDateTime - stored.VisitDateTime) > kSecond;
-}
-
 // Whether the form corrects what images tell of the visit, which is up to users then.
 bool IsCorrection(const TPatientVisitInfo& form, const TPatientVisitInfo& stored) {
-  return (stored.VisitDateTime > 0 && HasOtherTime(form, stored)) ||
+  return (stored.VisitDateTime > 0 && !IsTimeShown(form.VisitDateTime, stored.VisitDateTime)) ||
          form.VisitDescription != stored.VisitDescription ||
          form.PatientClass != stored.PatientClass ||
          form.AmbulatoryStatus != stored.AmbulatoryStatus || form.Height != stored.Height ||
@@ -293,6 +288,9 @@ void TakeOver(Study& study, const Study& stored, const StudyFormParts& parts) {
   if (Trim(study.AccessionNumber).empty()) study.AccessionNumber = stored.AccessionNumber;
   if (!parts.custom_fields) TakeCustomFields(study, stored);
   if (!parts.procedures) study.ProcedureCode = stored.ProcedureCode;
+  if (IsTimeShown(study.StudyDateTime, stored.StudyDateTime)) {
+    study.StudyDateTime = stored.StudyDateTime;
+  }
   for (const auto note : kNotes) {
     if (HasSameLines(study.*note, stored.*note)) study.*note = stored.*note;
   }

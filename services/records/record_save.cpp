@@ -392,6 +392,9 @@ int SaveStudyRecord(DbClient& db, TStudyRecord study, bool is_stored, const Stud
     const int patient = study.InternalPatientID;  // whose files it has by now
     study_forms.Update(editor.session_guid, study, before);
     study.InternalPatientID = patient;
+    if (IsTimeShown(study.StudyDateTime, before.StudyDateTime)) {
+      study.StudyDateTime = before.StudyDateTime;
+    }
     for (const auto& note : kNotes) {
       if (HasSameLines(study.*note.text, before.*note.text)) study.*note.text = before.*note.text;
     }

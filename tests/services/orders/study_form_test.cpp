@@ -513,7 +513,7 @@ TEST_F(StudyFormTest, ExamsOfOneDayAreOneVisitWhoeverSavesThem) {
 // Colleagues would be told of a change, and lose what they have filled in.
 TEST_F(StudyFormTest, AFormLeavesAloneWhatItsUserHasNotChanged) {
   for (const int exam : {1, 2}) {
-    AddStudy(exam, "P1", {{"STATUSORDER", 20}, {"STUDYDATETIME", "2024-03-07 10:15"}});
+    AddStudy(exam, "P1", {{"STATUSORDER", 20}, {"STUDYDATETIME", "2024-03-07 10:15:37"}});
     Study study = forms_.GetStudyInfo(Uid(exam));
     ASSERT_EQ(Post(forms_, study).ErrorMessage, "");  // both get the same visit
     Insert("STUDYGROUP", {{"INTERNALSTUDYID", exam}, {"PRIMARYINTERNALSTUDYID", 1}});
@@ -535,8 +535,10 @@ TEST_F(StudyFormTest, AFormLeavesAloneWhatItsUserHasNotChanged) {
   const int logged = Number("SELECT COUNT(*) FROM STUDYACCESS");
 
   Study study = forms_.GetStudyInfo(Uid(1));
-  for (const bool marks_all : {false, true}) {  // as some front ends do
-    study.Symptom = "Pain\nFever";              // as text boxes have it
+  // Some front ends call all parts changed, turn line ends, or leave out the seconds.
+  for (const bool marks_all : {false, true}) {
+    study.Symptom = "Pain\nFever";
+    study.StudyDateTime = EncodeDate(2024, 3, 7) + 615 / 1440.0;
     const Filled filled{.codes = marks_all, .people = marks_all, .custom = true};
     ASSERT_EQ(Post(forms_, study, filled).ErrorMessage, "");
     EXPECT_EQ(study.StudyVersion, first);
@@ -547,6 +549,7 @@ TEST_F(StudyFormTest, AFormLeavesAloneWhatItsUserHasNotChanged) {
   const Filled all{.codes = true, .people = true, .custom = true};
   study.AuthorizationNumber = "77";
   study.Symptom = "Pain\nFever";
+  study.StudyDateTime = EncodeDate(2024, 3, 7) + 615 / 1440.0;
   ASSERT_EQ(Post(forms_, study, all).ErrorMessage, "");
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE ISCORRECTED = 'Y'"), 0)
       << "devices don't tell that";
