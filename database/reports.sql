@@ -465,8 +465,8 @@ BEGIN
 END^
 
 -- Whether users go on with a copy of the report: it was signed in the same study or in the first one of the
--- group, which holds the reports for all. Or it lies in the same study, since two were merged, and has a later
--- version; of two that have none one is enough.
+-- group, which holds the reports for all; or the study has a copy of what was signed elsewhere. Or it lies in the
+-- same study, since two were merged, and has a later version; of two that have none one is enough.
 CREATE OR ALTER FUNCTION GOES_ON_AS_COPY (REPORT VARCHAR(64), ONLYSIGNED BOOLEAN = FALSE)
 RETURNS BOOLEAN
 AS
@@ -480,6 +480,8 @@ BEGIN
                   LEFT JOIN SRPREDECESSORDOCUMENTS N ON N.PREDSOPINSTANCEUID = C.COPY
                  WHERE (STUDY_OF_OBJECT(N.REFSOPINSTANCEUID) IN (:STUDY, :FIRSTSTUDY)
                         AND HAS_SIGNED_VERSION(C.COPY))
+                    OR EXISTS(SELECT 1 FROM COPIES_OF_REPORT(SIGNED_VERSION_AFTER(C.COPY)) V
+                               WHERE STUDY_OF_OBJECT(V.COPY) = :STUDY)
                     OR (:ONLYSIGNED IS NOT TRUE
                         AND (STUDY_OF_OBJECT(N.REFSOPINSTANCEUID) = :STUDY
                              OR (C.COPY < :REPORT AND STUDY_OF_OBJECT(C.COPY) = :STUDY))));

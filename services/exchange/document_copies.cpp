@@ -56,6 +56,25 @@ bool HasDraft(DbClient& db, const std::string& draft_uid, int study) {
       .has_value();
 }
 
+// Unlike a later version, which goes on naming what its predecessor named.
+bool HasCopy(DbClient& db, const std::string& report_uid, int study) {
+  return Value<int>(db, {"SELECT FIRST 1 1 FROM COPIES_OF_REPORT(?) C"
+                         " WHERE STUDY_OF_OBJECT(C.COPY) = ?",
+                         report_uid, study})
+      .has_value();
+}
+
+// Of the signed version that this one amends.
+bool HasCopyOfFormer(DbClient& db, const std::string& report_uid, int study) {
+  return Value<int>(db, {"SELECT FIRST 1 1 FROM GENERALSERIES G"
+                         " JOIN SERIESOBJECTS O ON O.SERIESINSTANCEUID = G.SERIESINSTANCEUID"
+                         " JOIN COPIES_OF_REPORT(O.SOPINSTANCEUID) C ON 1 = 1"
+                         " WHERE G.INTERNALSTUDYID = ? AND G.MODALITY IN ('SR', 'DOC')"
+                         " AND IS_SIGNED(O.SOPINSTANCEUID) AND SIGNED_VERSION_AFTER(C.COPY) = ?",
+                         study, report_uid})
+      .has_value();
+}
+
 // Structured reports name them in their files.
 void RememberOriginals(DbClient& db, const std::string& copy_uid, const std::string& uid) {
   for (const std::string& original : Column<StringArray>(
@@ -109,7 +128,9 @@ void CopyWithDraft(DbClient& db, TZRDicomObject& report, const std::string& draf
                    const std::function<void(TZRDicomObject& copy)>& store) {
   const std::string uid = report.SeriesObjectAttribute.SOPInstanceUID();
   for (const GroupedStudy& study : OthersOfGroup(db, report.StudyAttribute.StudyInstanceUID())) {
-    if (study.IsPrimary && HasDraft(db, draft_uid, study.ID) && !HasIdentical(db, uid, study.ID)) {
+    if (HasCopy(db, uid, study.ID)) continue;
+    if ((study.IsPrimary && HasDraft(db, draft_uid, study.ID)) ||
+        HasCopyOfFormer(db, uid, study.ID)) {
       CopyTo(db, report, study, store);
     }
   }

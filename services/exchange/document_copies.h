@@ -15,7 +15,8 @@ void CopyToStudyGroup(DbClient& db, TZRDicomObject& document,
                       const std::function<void(TZRDicomObject& copy)>& store);
 
 // Copies a report that was made of a draft into the primary study, if that has a copy of the draft
-// and none of the report.
+// and none of the report; and if it amends a signed one, into all that have that. Others would go
+// on taking it for the one that holds, wherever these studies are sent.
 void CopyWithDraft(DbClient& db, TZRDicomObject& report, const std::string& draft_uid,
                    const std::function<void(TZRDicomObject& copy)>& store);
 

@@ -291,6 +291,25 @@ TEST_F(GroupedReportsTest, ADraftThatIsSignedInAnotherExamIsDoneInTheFirstOne) {
   EXPECT_EQ(Reports("VERIFIED = 'Y'"), 1);
 }
 
+// The second exam has a copy of the signed report, since its reader has signed the draft there.
+TEST_F(GroupedReportsTest, AnAmendedReportReplacesItsCopies) {
+  Store(*WriteReport(kDraft, "No findings"));
+  Group(kFirst, kStudy);
+  Sign(kStudy, kDraft);
+  for (const char* amended_in : {kFirst, kStudy}) {
+    Sign(amended_in,
+         Change(amended_in, signing_.GetReportsToSignList(amended_in)[0].SOPInstanceUID));
+    CoStudyGroupService(admin_).DeleteStudyGroup(kFirst);
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM SROBJECTS"
+                     " WHERE VERIFIED = 'Y' AND REPORTCONTENT CONTAINING 'fracture'"
+                     " AND NOT HAS_SIGNED_VERSION(SOPINSTANCEUID)"
+                     " AND NOT GOES_ON_AS_COPY(SOPINSTANCEUID)"),
+              2)
+        << amended_in;
+    Group(kFirst, kStudy);
+  }
+}
+
 TEST_F(GroupedReportsTest, WithoutTheSeriesOfTheSignedReportTheyHaveToBeReadAgain) {
   Store(*WriteReport(kDraft, "No findings"));
   Group(kFirst, kStudy);
