@@ -247,8 +247,9 @@ Page FindPage(DbClient& db, const TPatientListSearchRequestInfo& request,
   // A page begins after the last patient of the previous one, or anew if that patient is gone. New
   // patients may have pushed that one back by a page.
   const int last = request.LastInternalPatientID;
+  const bool tells_count = request.CurrentRecordCountOnServer > 0;  // some front ends don't
   while (last > 0 && !passed.contains(last)) {
-    if (position < expected && next_patient()) continue;
+    if ((!tells_count || position < expected) && next_patient()) continue;
     row.Open(first);
     is_first = true;
     passed.clear();

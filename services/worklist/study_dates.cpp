@@ -157,11 +157,12 @@ SqlName StudyDateColumn(const TStudyQueryInfo& wanted) {
 Sql StudyDateCriteria(const TStudyQueryInfo& wanted) {
   const auto& [local, utc, has_index] = ColumnsOf(wanted);
   const Range local_days{wanted.DateTimeStart, wanted.DateTimeEnd};
-  const bool at_study = wanted.DateTimeZone == TDateTimeZone::dtzStudy;
 
-  // Without a range of days back from today, the search names days of the study itself.
-  const bool fixed = wanted.DateRangeValue == -1;
-  if (fixed && at_study && (local_days.HasStart() || local_days.HasEnd())) {
+  // Without a range of days back from today, which is also there in UTC, the search names days of
+  // the study itself.
+  const bool fixed =
+      wanted.DateRangeValue == -1 || (wanted.DateTimeUTCStart <= 0 && wanted.DateTimeUTCEnd <= 0);
+  if (fixed && (local_days.HasStart() || local_days.HasEnd())) {
     const Sql days = local_days.Days(local);
     if (!local_days.HasStart() || !local_days.HasEnd()) return OrWithoutDate(days, local);
     if (!has_index) return days;

@@ -1,6 +1,7 @@
 #include "services/worklist/study_search.h"
 
 #include <algorithm>
+#include <limits>
 
 #include "foundation/config/config_main.h"
 #include "foundation/config/system_settings.h"
@@ -167,7 +168,10 @@ StudyPage ReadPage(StudySearch& search, const TStudySearchRequest& request) {
       const std::int64_t missing = known - std::ssize(page.studies);
       return missing <= (page.studies.back().has_alert ? 0 : wanted / 2);
     };
-    if (read_until(request.CurrentRecCountOnServer + wanted, last_uid) && keeps_its_place()) {
+    // Some front ends tell no more than the last study.
+    const std::int64_t before = request.CurrentRecCountOnServer;
+    const std::int64_t most = before > 0 ? before + wanted : std::numeric_limits<int>::max();
+    if (read_until(most, last_uid) && keeps_its_place()) {
       page.from_first = false;
       page.end = static_cast<int>(page.studies.size());
       page.studies.clear();

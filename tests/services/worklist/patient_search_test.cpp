@@ -403,6 +403,13 @@ TEST_F(PatientSearchTest, ListsPatientsByTheirLatestStudyAndRecord) {
   EXPECT_THAT(List(wanted), ElementsAre("P1", "P2"));
   wanted.AgeStart = wanted.AgeEnd = 17;
   EXPECT_THAT(List(wanted), IsEmpty());
+
+  Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 120");
+  int last = -1;
+  for (const char* patient : {"P1", "P2", "X3"}) {
+    EXPECT_THAT(List({}, 1, last), ElementsAre(patient)) << "behind the last one alone";
+    last = list_.PatientRecordInfoList[0].InternalPatientID;
+  }
 }
 
 TEST_F(PatientSearchTest, EachPatientIsListedOnceWithAFittingEntry) {

@@ -176,6 +176,9 @@ TEST_F(StudySearchTest, EachCriterionFindsItsStudies) {
       // Days of the studies themselves; an open end takes those without a date in.
       {R"({"DateTimeStart": "2024-06-01", "DateTimeEnd": "2024-06-01"})", {1}},
       {R"({"DateTimeStart": "2024-06-02"})", {2, 3}},
+      {R"({"DateTimeStart": "2024-06-01", "DateTimeEnd": "2024-06-01", "DateRangeValue": 0})", {1}},
+      {R"({"DateTimeStart": "2024-06-01", "DateTimeEnd": "2024-06-01", "DateTimeZone": "dtzLocal"})",
+       {1}},
       // The 3rd of June in UTC, and the 2nd as a user five hours behind it sees it.
       {R"({"DateRangeValue": 0, "DateTimeZone": "dtzUTC", "DateTimeUTCStart": "2024-06-03T12:00:00",
            "DateTimeUTCEnd": "2024-06-03T12:00:00"})",
@@ -653,6 +656,18 @@ TEST_F(StudyPagesTest, PagesGoOnWhereTheListHasMoved) {
   EXPECT_THAT(list_, ElementsAre(11, 10, 9, 8, 7, 6, 4, 3, 2));
   EXPECT_TRUE(NextPage(3).AllRecordsReceived);
   EXPECT_THAT(list_, ElementsAre(11, 10, 9, 8, 7, 6, 4, 3, 2, 1));
+}
+
+TEST_F(StudyPagesTest, PagesEndForFrontEndsThatTellTheLastStudyAlone) {
+  TStudySearchRequest request = Request(3);
+  std::vector<int> list;
+  for (int page = 0; page < 4; ++page) {
+    const auto response =
+        CoPatientAndStudyQueryService(FrontEnd()).GetStudiesForUserMatchingCriteria(request);
+    std::ranges::copy(Numbers(response), std::back_inserter(list));
+    request.LastStudyInstanceUID = Uid(list.back());
+  }
+  EXPECT_THAT(list, ElementsAre(1, 2, 3, 4, 5, 6, 7, 8, 9, 10));
 }
 
 TEST_F(StudyPagesTest, NoStudyComesAgainWhenTheLastOneHasGoneToTheTop) {
