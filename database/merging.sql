@@ -1319,6 +1319,11 @@ BEGIN
     EXECUTE PROCEDURE JOIN_PLANS(OLDID, NEWID) RETURNING_VALUES MADESTATUS;
   ELSE IF (NEWSTATUS = SYSTEM_SETTING('Exam Discontinued study status', 110)) THEN
     MADESTATUS = STATUS_WITH_IMAGES(NEWID, OLDSTATUS);
+  -- Nobody would read the images that join a signed exam or a prior.
+  ELSE IF (NEWSTATUS >= SYSTEM_SETTING('SIGNED status value', 200) AND
+           OLDSTATUS BETWEEN SYSTEM_SETTING('Transmition InProgress study status', 115)
+                         AND SYSTEM_SETTING('READ status value', 180) - 1) THEN
+    MADESTATUS = MAXVALUE(OLDSTATUS, SYSTEM_SETTING('Study Complete Status', 120));
   -- What else comes of a study that was somebody else's follows it.
   IF (OLDPATIENT <> NEWPATIENT) THEN EXECUTE PROCEDURE REMEMBER_OWNER(NEWID, OLDPATIENT);
 
