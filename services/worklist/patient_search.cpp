@@ -45,6 +45,7 @@ void AddCriteria(DbClient& db, TSQLSelect& search, const TPatientQueryInfo& want
 TPatientSearchResponse FindPatients(DbClient& db, const TPatientSearchRequest& request,
                                     const std::vector<Ref<TDetailedUser>>& users) {
   TPatientSearchResponse response;
+  response.PatientSourceInfoList.MakePresent();
   TSQLSelect search({"%s", kPatientSql});
   if (!request.LastPatientID.empty()) {
     const auto last = Value<int>(

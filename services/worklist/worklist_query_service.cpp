@@ -109,12 +109,13 @@ class TWorklistQueryService : public TZRSecureRemoteADODataModule, public IWorkl
     });
   }
 
-  // Each setting names its user.
-  void SaveConfigSettingsForUser(const std::string&,
+  // A setting may name another user.
+  void SaveConfigSettingsForUser(const std::string& AUserName,
                                  const TConfigSettingsInfoList& AConfigSettings) override {
     ChangeBesideOthers([&] {
       for (const TConfigSettingsInfo& setting : AConfigSettings) {
-        const std::string owner = PresentUserName(*this, setting.UserName);
+        const std::string owner =
+            PresentUserName(*this, setting.UserName.empty() ? AUserName : setting.UserName);
         if (owner != SessionUserName()) CheckMayActFor(kEverybody);
         Execute(*this, kSaveSettingSql,
                 {{"USERNAME", owner}, {"ITEM", setting.Item}, {"BLOBVALUE", setting.BlobValue}});

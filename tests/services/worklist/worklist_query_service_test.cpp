@@ -826,7 +826,7 @@ TEST_F(WorklistEditorTest, KeepsHowWorklistsLook) {
   CoWorklistQueryService(LogIn("admin")).SaveConfigSettingsForUser("admin", settings);
 
   settings.clear();
-  settings.Add(setting("smith", item("CT")));
+  settings.Add(setting("", item("CT")));  // of the one for whom they are saved
   CoWorklistQueryService service(LogIn("smith"));
   service.SaveConfigSettingsForUser("smith", settings);
   settings.Add(setting("smith", item("MR")));
