@@ -7,6 +7,7 @@
 #include "dicom/import/rows/columns.h"
 #include "dicom/import/rows/import_step.h"
 #include "dicom/parent_info_object.h"
+#include "foundation/text.h"
 
 namespace station {
 namespace {
@@ -19,7 +20,9 @@ constexpr std::pair<const char*, const char*> kDocumentModalities[] = {
     {"1.2.840.10008.5.1.4.1.1.88.67", ""},      {"1.2.840.10008.5.1.4.1.1.104.1", "DOC"},
     {"1.2.840.10008.5.1.4.1.1.11.1", ""},       {"1.2.840.10008.5.1.4.1.1.9.4.1", ""}};
 
-std::string StoredModality(const std::string& sop_class, const std::string& modality) {
+// Some converters write it in small letters, by which no list would find the exam.
+std::string StoredModality(const std::string& sop_class, const std::string& written) {
+  const std::string modality = ZRUpperCase(written);
   const auto* document = std::ranges::find(kDocumentModalities, sop_class,
                                            [](const auto& entry) { return entry.first; });
   if (document == std::end(kDocumentModalities)) {

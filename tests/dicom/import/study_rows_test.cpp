@@ -958,6 +958,7 @@ TEST_F(ImportStudyRowsTest, SeriesIsListedByWhatItsObjectsAre) {
                {"1.2.840.10008.5.1.4.1.1.88.59", "", "KO"},
                {"1.2.840.10008.5.1.4.1.1.104.1", "OT", "DOC"},
                {"1.2.840.10008.5.1.4.1.1.7", "DOC", "HC"},
+               {"1.2.840.10008.5.1.4.1.1.2", "ct", "CT"},
                {"1.2.840.10008.5.1.4.1.1.7", "", "OT"}};
   int number = 0;
   for (const auto& [sop_class, modality, stored] : cases) {
