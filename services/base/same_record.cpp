@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <ranges>
 #include <string>
+#include <string_view>
 
 #include "foundation/dates.h"
 
@@ -26,13 +27,19 @@ bool IsSamePointer(const RecordPointer& form, const RecordPointer& stored, const
 }  // namespace
 
 bool HasSameLines(const std::string& a, const std::string& b) {
-  const auto without_returns = std::views::filter([](char c) { return c != '\r'; });
-  return a == b || std::ranges::equal(a | without_returns, b | without_returns);
+  if (a == b) return true;
+  const auto lines_of = [](std::string_view text) {
+    return text.substr(0, text.find_last_not_of(" \r\n") + 1) |
+           std::views::filter([](char c) { return c != '\r'; });
+  };
+  auto lines = lines_of(a), other_lines = lines_of(b);
+  return std::ranges::equal(lines, other_lines);
 }
 
 bool IsTimeShown(TDateTime form, TDateTime stored) {
   constexpr double kMinutesADay = 1440;
-  return IsSameTime(form, stored) ||
+  const auto is_none = [](TDateTime time) { return time == 0 || time == kNoDate; };
+  return (is_none(form) && is_none(stored)) || IsSameTime(form, stored) ||
          IsSameTime(form, std::floor(stored * kMinutesADay) / kMinutesADay);
 }
 

@@ -14,10 +14,12 @@ namespace station {
 bool IsSameRecord(const Record& form, const Record& stored, const RecordType& type,
                   std::string_view except = {});
 
-// Whether two texts have the same lines. The text boxes of some front ends turn their ends.
+// Whether two texts have the same lines. The text boxes of some front ends turn their ends, or end
+// the last one.
 bool HasSameLines(const std::string& a, const std::string& b);
 
-// Whether the form has this time. Some front ends keep whole seconds or minutes.
+// Whether the form has this time. Some front ends keep whole seconds or minutes, and there are
+// two values for none.
 bool IsTimeShown(TDateTime form, TDateTime stored);
 
 // One member of two records of the same type. Kinds that no form has are never the same, and stay.

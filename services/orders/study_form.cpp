@@ -487,8 +487,11 @@ std::optional<Study> ReadUnchanged(DbClient& db, const Study& form, const StudyF
   Study stored = ReadStudyForm(db, form.StudyInstanceUID);
   const bool has_people = parts.reader || parts.referring || parts.performing ||
                           parts.technologist || parts.transcriptionist || parts.consultants;
-  if (!IsSameRecord(form, stored, Study::Type, "StudyVersion") ||
-      (has_people && HasOutsiders(stored))) {
+  Study sent = form;  // maybe without what comes from other tables, which is long and never saved
+  for (const auto& [name, sql] : kStudies.Definition().joined) {
+    CopyMember(stored, sent, *Study::Type.Find(name.substr(0, name.find('.'))));
+  }
+  if (!IsSameRecord(sent, stored, Study::Type) || (has_people && HasOutsiders(stored))) {
     return std::nullopt;
   }
   return stored;

@@ -535,9 +535,11 @@ TEST_F(StudyFormTest, AFormLeavesAloneWhatItsUserHasNotChanged) {
   const int logged = Number("SELECT COUNT(*) FROM STUDYACCESS");
 
   Study study = forms_.GetStudyInfo(Uid(1));
-  // Some front ends call all parts changed, turn line ends, or leave out the seconds.
+  // Some front ends call all parts changed, turn or add line ends, and leave out seconds or what
+  // they only show.
   for (const bool marks_all : {false, true}) {
-    study.Symptom = "Pain\nFever";
+    study.Symptom = "Pain\nFever\n";
+    study.FacilityInfo = nullptr;
     study.StudyDateTime = EncodeDate(2024, 3, 7) + 615 / 1440.0;
     const Filled filled{.codes = marks_all, .people = marks_all, .custom = true};
     ASSERT_EQ(Post(forms_, study, filled).ErrorMessage, "");
