@@ -14,6 +14,7 @@
 #include "services/base/visibility.h"
 #include "services/messages/message_result.h"
 #include "services/messages/referrals.h"
+#include "services/reading/study_players.h"
 #include "services/records/record_access.h"
 #include "services/storage/store_object.h"
 
@@ -140,7 +141,7 @@ TDBPostResultInfo ClinicalDocumentOperations::ImportMessagingAndCCDAAfterConvert
     // A study that only the documents bring is no appointment that was made of the message.
     const int study = Value<int>(*this, {"SELECT INTERNALSTUDYID FROM PATIENTSTUDY"
                                          " WHERE STUDYINSTANCEUID = ?",
-                                         AStudyInstanceUID})
+                                         where.study_uid})
                           .value_or(0);
     if (AAddPatientLevelDoc) {
       if (IsReferral(message, document)) {
@@ -148,7 +149,7 @@ TDBPostResultInfo ClinicalDocumentOperations::ImportMessagingAndCCDAAfterConvert
       } else {
         FileClinicalDocument(*this, where, document);
       }
-      SetFacility(AStudyInstanceUID);
+      SetFacility(where.study_uid);
     }
     FileMessage(*this, where, message);
     const auto reader = std::ranges::find(message.ToUserList, 2, &TMessageToUserInfo::UserType);
@@ -251,9 +252,11 @@ std::string ClinicalDocumentOperations::NewStudyUID() {
   return Value<std::string>(*this, "SELECT NEW_UID() FROM RDB$DATABASE").value();
 }
 
+// The study may have joined another one while the message was open.
 Filing ClinicalDocumentOperations::FilingFor(const IdentifiedPatient& patient,
                                              const std::string& study_uid) {
-  const Filing where{patient.id, study_uid, SessionUserID(), SessionUserName()};
+  const Filing where{patient.id, PresentStudyUID(*this, study_uid).value_or(study_uid),
+                     SessionUserID(), SessionUserName()};
   CheckMayFile(*this, where);
   return where;
 }

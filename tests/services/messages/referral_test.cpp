@@ -196,6 +196,14 @@ TEST_F(ReferralTest, BecomesAMessageAndThenDocumentsOfAStudy) {
   EXPECT_EQ(file_on("P2", "1.9"), "");
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE SOURCE = 1"), 1)
       << "a study that only its documents bring is no appointment";
+
+  Insert("PATIENTSTUDY",
+         {{"STUDYINSTANCEUID", "1.3"}, {"PATIENTID", "P1"}, {"ISSUEROFPATIENTID", "CITY"}});
+  Execute("EXECUTE PROCEDURE MERGESTUDIES('1.2', '1.3', 'SYSTEM')");
+  Execute("UPDATE MESSAGEATTACHMENTLIST SET INTERNALSTUDYID = NULL");
+  EXPECT_EQ(file_on("P1", "1.2"), "");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM MESSAGEATTACHMENTLIST WHERE INTERNALSTUDYID > 0"), 1)
+      << "an appointment that was merged meanwhile";
 }
 
 TEST_F(ReferralTest, WithoutTheServiceOutsideNobodyMatchesAndNobodyIsMade) {
