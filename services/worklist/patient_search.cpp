@@ -20,6 +20,20 @@ constexpr SqlName kPatientSql = R"(
          (SELECT ALLERGIES FROM GET_PATIENTALLERGIES(P.INTERNALPATIENTID)) AS ALLERGIES
     FROM PATIENTMODULE P)";
 
+// The last patient of a page may have got another ID since, or have been merged.
+constexpr const char* kLastPatientSql = R"(
+  SELECT COALESCE((SELECT INTERNALPATIENTID FROM PATIENTMODULE
+                    WHERE PATIENTID = STORED_PATIENTID(:ID)
+                      AND ISSUEROFPATIENTID = STORED_ISSUER(:ISSUER)),
+                  (SELECT MAX(COALESCE(M.ROWKEY, H.INTERNALPATIENTID))
+                     FROM PATIENTIDHISTORY H
+                     LEFT JOIN MERGEDROWS M
+                       ON M.INTERNALPATIENTID = H.INTERNALPATIENTID AND M.TABLENAME = 'FORMERKEY'
+                      AND M.PATIENTID = H.PATIENTID AND M.ISSUEROFPATIENTID = H.ISSUEROFPATIENTID
+                    WHERE H.PATIENTID = STORED_PATIENTID(:ID)
+                      AND H.ISSUEROFPATIENTID = STORED_ISSUER(:ISSUER)))
+    FROM RDB$DATABASE)";
+
 void AddCriteria(DbClient& db, TSQLSelect& search, const TPatientQueryInfo& wanted,
                  Accents accents) {
   TSQLSubCriteria numbers;
@@ -48,11 +62,9 @@ TPatientSearchResponse FindPatients(DbClient& db, const TPatientSearchRequest& r
   response.PatientSourceInfoList.MakePresent();
   TSQLSelect search({"%s", kPatientSql});
   if (!request.LastPatientID.empty()) {
-    const auto last = Value<int>(
-        db,
-        "SELECT INTERNALPATIENTID FROM PATIENTMODULE WHERE PATIENTID = STORED_PATIENTID(:ID)"
-        " AND ISSUEROFPATIENTID = STORED_ISSUER(:ISSUER)",
-        {{"ID", request.LastPatientID}, {"ISSUER", request.LastIssuerOfPatientID}});
+    const auto last =
+        Value<int>(db, kLastPatientSql,
+                   {{"ID", request.LastPatientID}, {"ISSUER", request.LastIssuerOfPatientID}});
     if (!last) return response;
     search.AddCriteria({"P.INTERNALPATIENTID > ?", *last});
   }

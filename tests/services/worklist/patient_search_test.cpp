@@ -215,6 +215,19 @@ TEST_F(PatientSearchTest, PagesGoOnBehindTheLastPatient) {
   EXPECT_TRUE(response_.HaveAllRecordsBeenReceived);
   request.LastPatientID = "gone";
   EXPECT_THAT(Find(request), IsEmpty());
+
+  // A colleague corrects the last one's ID, or merges the patient, before the next page is read.
+  request.NumberOfRecords = 1;
+  request.LastPatientID = "P1";
+  Execute("UPDATE PATIENTMODULE SET PATIENTID = 'P9' WHERE PATIENTID = 'P1'");
+  EXPECT_THAT(Find(request), ElementsAre("P2"));
+  Execute(
+      "EXECUTE BLOCK AS DECLARE A INTEGER; DECLARE B INTEGER; BEGIN"
+      " SELECT INTERNALPATIENTID FROM PATIENTMODULE WHERE PATIENTID = 'P9' INTO A;"
+      " SELECT INTERNALPATIENTID FROM PATIENTMODULE WHERE PATIENTID = 'X3' INTO B;"
+      " EXECUTE PROCEDURE MERGEPATIENTS(A, B, 'desk'); END");
+  request.LastPatientID = "P9";
+  EXPECT_THAT(Find(request), ElementsAre("P2"));
 }
 
 TEST_F(PatientSearchTest, TheSessionDecidesWhoseIssuersCount) {
