@@ -2,6 +2,7 @@
 
 #include "contract/contact_info_service.h"
 #include "contract/employer_info_service.h"
+#include "foundation/text.h"
 #include "host/exceptions.h"
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
@@ -40,7 +41,7 @@ class TEmployerInfoService : public TZRSecureRemoteADODataModule, public IEmploy
     return Rows<TEmployerNameArray>(
         *this, {"SELECT EMPLOYERNAME AS NAME, EMPLOYERID AS ID FROM EMPLOYER"
                 " WHERE EMPLOYERNAME STARTING WITH ? ORDER BY EMPLOYERNAME COLLATE UNICODE_CI_AI",
-                ASearchCriteria});
+                Trim(ASearchCriteria)});
   }
 
   TDBPostResultInfo UpdateEmployer(const TEmployerInfo& AEmployerInfo) override {

@@ -75,7 +75,7 @@ TPatientAllergyInfoList SearchAllergyNames(DbClient& db, const std::string& begi
                                             " WHERE UPPER(ALLERGYNAME) STARTING WITH ?"
                                             " GROUP BY ALLERGYNAME HAVING SUM(ALLERGYNAMECOUNT) > 0"
                                             " ORDER BY SUM(ALLERGYNAMECOUNT) DESC, ALLERGYNAME",
-                                            ZRUpperCase(beginning)});
+                                            ZRUpperCase(Trim(beginning))});
 }
 
 TDrugDetailInfoList SearchMedicationNames(DbClient& db, const std::string& beginning) {
@@ -83,7 +83,7 @@ TDrugDetailInfoList SearchMedicationNames(DbClient& db, const std::string& begin
                                         " WHERE UPPER(MEDICATION) STARTING WITH ?"
                                         " GROUP BY MEDICATION HAVING SUM(MEDICATIONCOUNT) > 0"
                                         " ORDER BY SUM(MEDICATIONCOUNT) DESC, MEDICATION",
-                                        ZRUpperCase(beginning)});
+                                        ZRUpperCase(Trim(beginning))});
 }
 
 }  // namespace station

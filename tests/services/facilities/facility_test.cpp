@@ -846,7 +846,7 @@ TEST_F(FacilityTest, InsuranceCompaniesAreFoundAndKeptWhileTheyPay) {
   company.FeeScheduleID = -1;
   ASSERT_EQ(companies.AddInsuranceCompany(company, stored).ErrorMessage, "");
   EXPECT_EQ(companies.GetInsuranceCompany(stored.CompanyID).FeeScheduleID, -1);
-  EXPECT_THAT(companies.FindInsuranceCompanies("HEALTH"), SizeIs(1));
+  EXPECT_THAT(companies.FindInsuranceCompanies(" HEALTH "), SizeIs(1));
   EXPECT_EQ(companies.AddInsuranceCompany(company, stored).Status,
             TDBResultStatus::dbrsKeyViolation);
   company.CompanyName = "Other";

@@ -68,7 +68,7 @@ TEST_F(RegistrationTest, AFormComesBackAsItWasFilledIn) {
   employer.EmployerName = "Mill";
   employer.Country = "The Federal Republic";
   ASSERT_EQ(employers.AddEmployer(employer, employer).ErrorMessage, "");
-  EXPECT_EQ(employers.FindEmployers("Mi")[0].ID, employer.EmployerID);
+  EXPECT_EQ(employers.FindEmployers("Mi ")[0].ID, employer.EmployerID);
   EXPECT_EQ(employers.GetEmployer(employer.EmployerID).Country, "Federal Republic");
   EXPECT_EQ(employers.GetEmployer(999).EmployerID, -1);
 
@@ -1001,10 +1001,10 @@ TEST_F(RegistrationTest, NamesThatOthersHaveEnteredAreOffered) {
       Execute("EXECUTE PROCEDURE PROCESS_METASEARCHCOUNTALLERGY");
       Execute("EXECUTE PROCEDURE PROCESS_METASEARCHCOUNTMEDS");
     }
-    const TPatientAllergyInfoList found = desk_.GetAllergiesByName("n");
+    const TPatientAllergyInfoList found = desk_.GetAllergiesByName("n ");
     ASSERT_THAT(found, SizeIs(2));
     EXPECT_EQ(found[0].AllergyName, "Nickel");
-    EXPECT_EQ(desk_.GetMedicationsByName("ni")[0].DrugName, "Nickelol");
+    EXPECT_EQ(desk_.GetMedicationsByName("nickelol ")[0].DrugName, "Nickelol");
   }
   Execute("DELETE FROM PATIENTMODULE");
   EXPECT_TRUE(desk_.GetAllergiesByName("N").empty());
