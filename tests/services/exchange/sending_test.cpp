@@ -664,6 +664,12 @@ TEST_F(SendingTest, AFaxGoesToTheNumberThatItsRecipientHasByNow) {
                             {"STATUS", status},
                             {"TEMPFAXFILE", "1.tif"}});
   }
+  AddUser("Ellis");
+  Execute(
+      "UPDATE USERLIST SET FAXNUMBER = '5550', LASTNAME = 'Grey', FIRSTNAME = 'Ellis'"
+      " WHERE USERNAME = 'Ellis'");
+  Insert("FAXPOSTQUEUE",
+         {{"RECIPIENTNAME", "Grey, Ellis"}, {"RECIPIENTNUMBER", "5550"}, {"STATUS", 0}});
   Insert("FAXPOSTQUEUE", {{"RECIPIENTNAME", "House, Gregory"},
                           {"FACILITYNAME", "East"},
                           {"RECIPIENTNUMBER", "5550"},
@@ -673,7 +679,7 @@ TEST_F(SendingTest, AFaxGoesToTheNumberThatItsRecipientHasByNow) {
   EXPECT_EQ(
       ReadRows(*BorrowConnection(*GetADODBPool()),
                "SELECT RECIPIENTNUMBER, TEMPFAXFILE FROM FAXPOSTQUEUE ORDER BY DISTRIBUTIONID"),
-      "5550 1.tif; 5551 -; 5550 1.tif; 5552 -; 5552 -")
+      "5550 1.tif; 5551 -; 5550 1.tif; 5552 -; 5550 -; 5552 -")
       << "a colleague's, and what is just being sent, stays";
 }
 
