@@ -150,14 +150,25 @@ class TVolumeProviderService : public TZRSecureRemoteADODataModule, public IVolu
       Execute(*this, "UPDATE STATIONTURN SET TASK = TASK WHERE TASK = 'VOLUMES'");
       const VolumeArray old_volumes = ReadVolumes(VolumeListQuery);
       const VolumeArray wanted = WithOthersChanges(UpdatedVolumeArray, old_volumes);
-      for (const TVolumeInfo& old : old_volumes) DeleteVolume.Execute({{"VOLUMEID", old.ID}});
+      const auto before = ToRecords(old_volumes), after = ToRecords(wanted);
+      renamed = FindRenamed(before, after);
+      // Others don't find a volume in the moment in which its row is replaced, and lose track of
+      // files that are to be deleted there. A key may still have to be enciphered.
+      const auto stays = [&](const TVolumeInfo& volume) {
+        const TVolumeRecord record = ToRecord(volume);
+        return renamed.empty() && record.AccountKey.empty() &&
+               std::ranges::count(before, record) > 0 && std::ranges::count(after, record) > 0;
+      };
+      for (const TVolumeInfo& old : old_volumes) {
+        if (!stays(old)) DeleteVolume.Execute({{"VOLUMEID", old.ID}});
+      }
       // While there are no volumes, or second copies under a former ID would be deleted.
-      renamed = FindRenamed(ToRecords(old_volumes), ToRecords(wanted));
       for (const RenamedVolume& volume : renamed) {
         Call(*this, "RENAME_VOLUME",
              {{"OLDVOLUMEID", volume.old_id}, {"NEWVOLUMEID", volume.new_id}});
       }
       for (TVolumeInfo volume : wanted) {
+        if (stays(volume)) continue;
         for (const TVolumeInfo& old : old_volumes) {
           const bool same = old.ID == volume.ID && old.AccountName == Trim(volume.AccountName);
           if (same && Trim(volume.AccountKey).empty()) volume.AccountKey = old.AccountKey;

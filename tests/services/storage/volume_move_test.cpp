@@ -58,6 +58,20 @@ class VolumeMoveTest : public VolumesTest {
   }
 };
 
+// Each may be the last chance to know of its file.
+TEST_F(VolumeMoveTest, FilesAreDeletedAlsoWhileTheVolumesAreSaved) {
+  SetVolumes({{"OLD", 0}, {"NEW", 0}});
+  std::jthread administrator([&](const std::stop_token& stop) {
+    while (!stop.stop_requested()) SetVolumes({{"OLD", 0}, {"NEW", 0}});
+  });
+  constexpr int kCount = 5000;
+  for (int i = 0; i < kCount; ++i) {
+    Execute("EXECUTE PROCEDURE DELETE_FILE('1', 'OLD', :NAME)", {{"NAME", i}});
+  }
+  administrator = {};
+  EXPECT_EQ(Number("SELECT COUNT(DISTINCT FILENAME) FROM FILEDELETEQUEUE"), kCount);
+}
+
 TEST_F(VolumeMoveTest, VolumesThatGetOtherIDsKeepTheirImagesAndSecondCopies) {
   Store(1, 2);
   SetVolumes({{"OLD", 0}, {"NEW", 0}});
