@@ -20,7 +20,7 @@ CREATE INDEX FILEDELETEQUEUE_NEXT ON FILEDELETEQUEUE (FAILURES, ID);
 CREATE INDEX FILEDELETEQUEUE_OBJECT ON FILEDELETEQUEUE (SOPINSTANCEUID);
 
 -- When somebody last had to do with a study that is here. Its images may come weeks after its order. The
--- documents of a deleted study, which may come at any time, don't count.
+-- documents of a deleted study, which may come at any time, don't count, nor do changes of many in a list.
 CREATE VIEW RULEBASEDTASKFLAG (STUDYINSTANCEUID, DELETEFLAG, LASTACCESS) AS
 SELECT S.STUDYINSTANCEUID, CAST('N' AS CHAR(1)),
        MAXVALUE(S.INSERTIONDATETIME,
@@ -29,7 +29,8 @@ SELECT S.STUDYINSTANCEUID, CAST('N' AS CHAR(1)),
                              AND COALESCE(G.MODALITY, '') NOT IN ('DOC', 'SR')),
                          S.INSERTIONDATETIME),
                 COALESCE((SELECT MAX(A.ACCESSTIME) FROM STUDYACCESS A
-                           WHERE A.STUDYINSTANCEUID = S.STUDYINSTANCEUID),
+                           WHERE A.STUDYINSTANCEUID = S.STUDYINSTANCEUID
+                             AND A.ACCESSEDDATA IS DISTINCT FROM 'LIST'),
                          S.INSERTIONDATETIME))
   FROM PATIENTSTUDY S;
 

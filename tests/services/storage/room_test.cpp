@@ -103,6 +103,9 @@ TEST_F(RoomTest, TheStudyThatNobodyHasLookedAtForLongestGoesFirst) {
   AddStoredStudy(2, 200);
   AddStoredStudy(3, 100);
   Execute("EXECUTE PROCEDURE LOGIMAGESACCESS('1.2.1', 'admin')");
+  // Somebody has given many to a colleague.
+  Insert("STUDYACCESS",
+         {{"STUDYINSTANCEUID", Uid(2)}, {"ACCESSTIME", Now()}, {"ACCESSEDDATA", "LIST"}});
   // What was done with it before it came back from an archive doesn't count.
   Insert("STUDYACCESS", {{"STUDYINSTANCEUID", Uid(3)}, {"ACCESSTIME", Now() - 999}});
 
