@@ -649,6 +649,14 @@ TEST_F(SendingTest, FaxesThatFailedAreSentAgain) {
             "1.1.3 6 3; 1.1.3 7 3")
       << "another one has it, but not the colleague with the same number";
   EXPECT_EQ(ReadRows(*connection, "SELECT SOPINSTANCEUID, STATUS FROM RPTEXPORTQUEUE"), "1.1.3 0");
+
+  // The old pages may name a former patient.
+  const std::string file = " SET VOLUMEID = 'V', LOCALFILEID = '1'";
+  Execute("UPDATE SERIESOBJECTS" + file + " WHERE SOPINSTANCEUID = '1.1.3'");
+  Execute("UPDATE FAXPOSTQUEUE" + file + ", STATUS = 5, TEMPFAXFILE = '1.tif'");
+  Execute("UPDATE SERIESOBJECTS SET LOCALFILEID = '2' WHERE SOPINSTANCEUID = '1.1.3'");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM FAXPOSTQUEUE WHERE STATUS = 0 AND TEMPFAXFILE IS NULL"),
+            2);
 }
 
 TEST_F(SendingTest, AFaxGoesToTheNumberThatItsRecipientHasByNow) {
