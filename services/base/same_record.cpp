@@ -47,6 +47,11 @@ bool IsSameMember(const Record& form, const Record& stored, const Member& member
   const auto are_equal = [&]<class T>(const T& value) { return value == In<T>(stored, member); };
   switch (member.kind) {
     case ValueKind::Integer:
+      if (member.name.ends_with("ID") && In<std::int32_t>(form, member) == 0 &&
+          In<std::int32_t>(stored, member) == -1) {
+        return true;  // the key of nothing
+      }
+      [[fallthrough]];
     case ValueKind::Enumeration:
       return are_equal(In<std::int32_t>(form, member));
     case ValueKind::Int64:

@@ -526,6 +526,7 @@ void SettleDepartment(DbClient& db, const Study& form, const Study& shown, Study
 }
 
 void Normalize(Study& study, const StudyFormParts& parts) {
+  MarkMissing(study);
   // Front ends have various dates for none.
   for (TDateTime* const date :
        {&study.StudyDateTime, &study.AuthorizationStartDate, &study.AuthorizationEndDate}) {

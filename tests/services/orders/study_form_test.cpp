@@ -535,11 +535,13 @@ TEST_F(StudyFormTest, AFormLeavesAloneWhatItsUserHasNotChanged) {
   const int logged = Number("SELECT COUNT(*) FROM STUDYACCESS");
 
   Study study = forms_.GetStudyInfo(Uid(1));
-  // Some front ends call all parts changed, turn or add line ends, and leave out seconds or what
-  // they only show.
+  // Some front ends call all parts changed, turn or add line ends, have 0 for what isn't there, and
+  // leave out seconds or what they only show.
   for (const bool marks_all : {false, true}) {
     study.Symptom = "Pain\nFever\n";
     study.FacilityInfo = nullptr;
+    *study.PerformingPhysician = {};
+    study.InternalDepartmentID = 0;
     study.StudyDateTime = EncodeDate(2024, 3, 7) + 615 / 1440.0;
     const Filled filled{.codes = marks_all, .people = marks_all, .custom = true};
     ASSERT_EQ(Post(forms_, study, filled).ErrorMessage, "");
@@ -549,6 +551,7 @@ TEST_F(StudyFormTest, AFormLeavesAloneWhatItsUserHasNotChanged) {
   }
 
   const Filled all{.codes = true, .people = true, .custom = true};
+  study.InternalDepartmentID = 0;
   study.AuthorizationNumber = "77";
   study.Symptom = "Pain\nFever";
   study.StudyDateTime = EncodeDate(2024, 3, 7) + 615 / 1440.0;
