@@ -282,7 +282,7 @@ class TImageRenderService : public TZRSecureRemoteDataModule, public IImageRende
     answer.VOILUTInfoList.MakePresent();
   }
 
-  void Draw(const StoredObject& object, const TImageRequestInfo& request, const KeptImage& kept,
+  void Draw(const StoredObject& object, const TImageRequestInfo& request, KeptImage kept,
             bool wants_headers, Answer& answer) {
     const FindObject find = [this](const std::string& uid) { return LocateReferenced(uid); };
     LoadedImage loaded = LoadImage(object, find, kept, request.ImageFrameNumber);
@@ -305,7 +305,7 @@ class TImageRenderService : public TZRSecureRemoteDataModule, public IImageRende
 
   // Null where the request names none. An image whose state is lost or damaged is shown without it.
   std::shared_ptr<TZRDicomObject> LoadPresentationState(const TImageRequestInfo& request,
-                                                        const KeptImage& kept) {
+                                                        KeptImage& kept) {
     if (request.PSSOPInstanceUID.empty()) return nullptr;
     try {
       auto state = ReadPresentationState(request, kept);
@@ -318,8 +318,13 @@ class TImageRenderService : public TZRSecureRemoteDataModule, public IImageRende
   }
 
   std::shared_ptr<TZRDicomObject> ReadPresentationState(const TImageRequestInfo& request,
-                                                        const KeptImage& kept) {
-    if (!kept.PRHeader.empty()) return ReadDicomObject(kept.PRHeader);
+                                                        KeptImage& kept) {
+    if (!kept.PRHeader.empty()) {
+      auto state = ReadDicomObject(kept.PRHeader);
+      const std::string uid = state->SeriesObjectAttribute.SOPInstanceUID();
+      if (uid == request.PSSOPInstanceUID) return state;
+      kept.PRHeader = {};  // the user has chosen or saved another state since
+    }
     if (const auto state = LocateReferenced(request.PSSOPInstanceUID)) {
       return Identified(ReadStoredDicomObject(state->VolumeID, state->LocalFileID),
                         state->SOPInstanceUID);

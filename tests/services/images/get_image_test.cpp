@@ -406,6 +406,13 @@ TEST_F(GetImageTest, FollowsTheStoredPresentationStateThatIsNamed) {
 
   request.PSSOPInstanceUID = "1.9.2";
   EXPECT_EQ(GetImage(request).WindowWidth, 400) << "there is none: as the image says";
+
+  window.SetTagFloatArray({0x0028, 0x1051}, {500});
+  state->SeriesObjectAttribute.SetSOPInstanceUID("1.9.2");
+  ProcessObject(*state);
+  const Answer next = GetImage(request, {}, shown.Header);
+  EXPECT_EQ(next.WindowWidth, 500) << "the caller has kept the one before";
+  EXPECT_GT(next.Header->PRHeaderSize, 100);
 }
 
 // Its header names the patient.
