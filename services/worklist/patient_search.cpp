@@ -20,7 +20,8 @@ constexpr SqlName kPatientSql = R"(
          (SELECT ALLERGIES FROM GET_PATIENTALLERGIES(P.INTERNALPATIENTID)) AS ALLERGIES
     FROM PATIENTMODULE P)";
 
-// The last patient of a page may have got another ID since, or have been merged.
+// The last patient of a page may have got another ID since, or have been merged. Some front ends
+// name no issuer.
 constexpr const char* kLastPatientSql = R"(
   SELECT COALESCE((SELECT INTERNALPATIENTID FROM PATIENTMODULE
                     WHERE PATIENTID = STORED_PATIENTID(:ID)
@@ -31,7 +32,10 @@ constexpr const char* kLastPatientSql = R"(
                        ON M.INTERNALPATIENTID = H.INTERNALPATIENTID AND M.TABLENAME = 'FORMERKEY'
                       AND M.PATIENTID = H.PATIENTID AND M.ISSUEROFPATIENTID = H.ISSUEROFPATIENTID
                     WHERE H.PATIENTID = STORED_PATIENTID(:ID)
-                      AND H.ISSUEROFPATIENTID = STORED_ISSUER(:ISSUER)))
+                      AND H.ISSUEROFPATIENTID = STORED_ISSUER(:ISSUER)),
+                  (SELECT MAX(INTERNALPATIENTID) FROM PATIENTMODULE
+                    WHERE PATIENTID = STORED_PATIENTID(:ID) AND CAST(:ISSUER AS VARCHAR(64)) = ''
+                   HAVING COUNT(*) = 1))
     FROM RDB$DATABASE)";
 
 void AddCriteria(DbClient& db, TSQLSelect& search, const TPatientQueryInfo& wanted,

@@ -213,6 +213,9 @@ TEST_F(PatientSearchTest, PagesGoOnBehindTheLastPatient) {
   request.LastIssuerOfPatientID = "CITY";
   EXPECT_THAT(Find(request), ElementsAre("X3"));
   EXPECT_TRUE(response_.HaveAllRecordsBeenReceived);
+  request.LastIssuerOfPatientID = "";
+  EXPECT_THAT(Find(request), ElementsAre("X3"));
+  request.LastIssuerOfPatientID = "CITY";
   request.LastPatientID = "gone";
   EXPECT_THAT(Find(request), IsEmpty());
 
