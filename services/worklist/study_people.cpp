@@ -9,8 +9,6 @@ using enum TStudyPlayerSearchType;
 
 constexpr SqlName kJoinPlayers =
     "JOIN STUDYPLAYERLIST PHY ON PHY.INTERNALSTUDYID = S.INTERNALSTUDYID";
-constexpr SqlName kJoinConsulted =
-    "JOIN STUDYPLAYERLIST CONSULTED ON CONSULTED.INTERNALSTUDYID = S.INTERNALSTUDYID";
 constexpr SqlName kJoinConsulting =
     "LEFT JOIN STUDYPLAYERLIST CONPHY"
     " ON CONPHY.INTERNALSTUDYID = S.INTERNALSTUDYID AND CONPHY.PLAYERTYPE > 4";
@@ -21,28 +19,12 @@ class PeopleCriteria {
                  Accents accents)
       : db_(db), search_(search), wanted_(wanted), me_(me), accents_(accents) {}
 
+  // Only the first way to name people that a search uses counts.
   void Add() {
-    if (wanted_.OrAllPhysicians) return AddPlayer({"PHY.USERID = ?", me_});
-    AddPlayer(NamedPlayer());
-    AddUsers("READPHY", wanted_.ReadingPhysicianSearchType);
-    AddUsers("REFPHY", wanted_.ReferringPhysicianSearchType);
-    AddUsers("PERPHY", wanted_.PerformingPhysicianSearchType);
-    AddUsers("PERTECH", wanted_.PerformingTechnologistSearchType);
-    AddUsers("TRANS", wanted_.TranscriptionistSearchType);
-    AddConsulting();
-  }
-
- private:
-  void AddPlayer(const Sql& condition) {
-    if (condition.empty()) return;
-    search_.AddExplicitJoin({"%s", kJoinPlayers});
-    search_.AddCriteria(condition);
-  }
-
-  // The referring physician, or else anybody of that name.
-  Sql NamedPlayer() const {
     const TName& referring = *wanted_.ReferringPhysician;
-    if (wanted_.ReferringPhysicianSearchType == spstOther && !referring.LastName.empty()) {
+    if (wanted_.OrAllPhysicians) {
+      AddPlayer({"PHY.USERID = ?", me_});
+    } else if (wanted_.ReferringPhysicianSearchType == spstOther && !referring.LastName.empty()) {
       TSQLSubCriteria name;
       if (referring.FirstName.empty()) {
         name.AddOptionalCriteria(Name("LASTNAME", referring.LastName));
@@ -52,10 +34,26 @@ class PeopleCriteria {
         name.AddCriteria(FirstNames(referring.FirstName));
       }
       const Sql bearers = WhoAre(name.SQLSubCriteria());
-      return bearers.empty() ? Sql() : Sql("PHY.PLAYERTYPE = 1 AND (%s)", bearers);
+      if (!bearers.empty()) AddPlayer({"PHY.PLAYERTYPE = 1 AND (%s)", bearers});
+    } else if (wanted_.StudyPlayerSearchType != spstNone) {
+      if (wanted_.StudyPlayerSearchType == spstOther) {
+        AddPlayer(WhoAre(AnyPlayer(*wanted_.StudyPlayer)));
+      }
+    } else {
+      AddUsers("READPHY", wanted_.ReadingPhysicianSearchType);
+      AddUsers("REFPHY", wanted_.ReferringPhysicianSearchType);
+      AddUsers("PERPHY", wanted_.PerformingPhysicianSearchType);
+      AddUsers("PERTECH", wanted_.PerformingTechnologistSearchType);
+      AddUsers("TRANS", wanted_.TranscriptionistSearchType);
+      AddConsulting();
     }
-    if (wanted_.StudyPlayerSearchType != spstOther) return {};
-    return WhoAre(AnyPlayer(*wanted_.StudyPlayer));
+  }
+
+ private:
+  void AddPlayer(const Sql& condition) {
+    if (condition.empty()) return;
+    search_.AddExplicitJoin({"%s", kJoinPlayers});
+    search_.AddCriteria(condition);
   }
 
   Sql Name(SqlName column, const std::string& part) const {
@@ -109,19 +107,18 @@ class PeopleCriteria {
   }
 
   void AddConsulting() {
-    const auto add = [&](const Sql& condition, SqlName join = kJoinConsulting) {
-      search_.AddExplicitJoin({"%s", join});
+    const auto add = [&](const Sql& condition) {
+      search_.AddExplicitJoin({"%s", kJoinConsulting});
       search_.AddCriteria(condition);
     };
     switch (wanted_.ConsultingPhysiciansSearchType) {
       case spstMe:
-        return add({"CONSULTED.PLAYERTYPE > 4 AND CONSULTED.USERID = ?", me_}, kJoinConsulted);
+        return AddPlayer({"PHY.PLAYERTYPE > 4 AND PHY.USERID = ?", me_});
       case spstNotMe:
         return add({"CONPHY.USERID IS DISTINCT FROM ?", me_});
       case spstAssigned:
-        return add({"CONSULTED.PLAYERTYPE > 4"
-                    " AND (CONSULTED.USERID IS NOT NULL OR CONSULTED.LASTNAME IS NOT NULL)"},
-                   kJoinConsulted);
+        return AddPlayer(
+            {"PHY.PLAYERTYPE > 4 AND (PHY.USERID IS NOT NULL OR PHY.LASTNAME IS NOT NULL)"});
       case spstUnAssigned:
         return add({"CONPHY.USERID IS NULL AND CONPHY.LASTNAME IS NULL"});
       case spstUnAssignedOrMe:
