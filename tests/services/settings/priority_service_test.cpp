@@ -125,9 +125,13 @@ TEST_F(PriorityServiceTest, ExamsFollowTheirPriorityToAnotherNumber) {
 // Otherwise nobody could tell the exams of the two apart when one gets its number back.
 TEST_F(PriorityServiceTest, KeepsItsExamsApartFromThoseOfAnother) {
   Execute("INSERT INTO PATIENTSTUDY (INTERNALSTUDYID, PRIORITY) VALUES (1, 10)");
-  EXPECT_THAT(Post({Priority(1, "URGENT", 20)}).result.ErrorMessage, HasSubstr("has this number"));
+  for (const auto& priority : {Priority(1, "URGENT", 20), Priority(-1, "NIGHT", 10)}) {
+    EXPECT_THAT(Post({priority}).result.ErrorMessage, HasSubstr("has this number"));
+  }
   EXPECT_EQ(Number("SELECT PRIORITYVALUE FROM PRIORITY WHERE PRIORITYID = 1"), 10);
   EXPECT_EQ(Number("SELECT PRIORITY FROM PATIENTSTUDY"), 10);
+  EXPECT_EQ(Post({Priority(-1, "STAT", 10), Priority(1, "URGENT", 15)}).result.ErrorMessage, "");
+  EXPECT_EQ(Number("SELECT PRIORITY FROM PATIENTSTUDY"), 15) << "a new one has taken its number";
 }
 
 // Only a row with a taken name is refused. Row 2 wants the name that row 1 keeps because of that.
