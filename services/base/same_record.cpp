@@ -38,9 +38,10 @@ bool HasSameLines(const std::string& a, const std::string& b) {
 
 bool IsTimeShown(TDateTime form, TDateTime stored) {
   constexpr double kMinutesADay = 1440;
-  const auto is_none = [](TDateTime time) { return time == 0 || time == kNoDate; };
+  constexpr double kRounding = 0.001;  // or 10:16 might count as a moment before, which is 10:15
+  const auto is_none = [](TDateTime time) { return time == 0 || time <= kNoDate; };
   return (is_none(form) && is_none(stored)) || IsSameTime(form, stored) ||
-         IsSameTime(form, std::floor(stored * kMinutesADay) / kMinutesADay);
+         IsSameTime(form, std::floor(stored * kMinutesADay + kRounding) / kMinutesADay);
 }
 
 bool IsSameMember(const Record& form, const Record& stored, const Member& member) {

@@ -19,7 +19,7 @@ bool IsSameRecord(const Record& form, const Record& stored, const RecordType& ty
 bool HasSameLines(const std::string& a, const std::string& b);
 
 // Whether the form has this time. Some front ends keep whole seconds or minutes, and there are
-// two values for none.
+// several values for none.
 bool IsTimeShown(TDateTime form, TDateTime stored);
 
 // One member of two records of the same type. Kinds that no form has are never the same, and stay.

@@ -111,7 +111,7 @@ Named Resolve(DbClient& db, const Person& person) {
 }
 
 // One of several namesakes, or somebody who has become a user since, isn't who was named so far.
-bool HasRole(DbClient& db, const Named& person, int study) {
+bool HasRole(DbClient& db, const Named& person, int role, int study) {
   const TStudyPlayer& name = person.player;
   const auto same = [](SqlName column, const std::string& part) {
     return Sql("COALESCE(%s, '') = ?", column, part);
@@ -120,11 +120,21 @@ bool HasRole(DbClient& db, const Named& person, int study) {
                     {"SELECT 1 FROM STUDYPLAYERLIST WHERE INTERNALSTUDYID = ? AND PLAYERTYPE = ?"
                      " AND COALESCE(INTERNALFACILITYID, 0) = ? AND COALESCE(USERID, -1) = ?"
                      " AND %s AND %s AND %s AND %s AND %s",
-                     study, name.PlayerType, person.facility, KnownUser(db, name, person.user_id),
+                     study, role, person.facility, KnownUser(db, name, person.user_id),
                      same("LASTNAME", name.LastName), same("FIRSTNAME", name.FirstName),
                      same("MIDDLENAME", name.MiddleName), same("NAMEPREFIX", name.NamePrefix),
                      same("NAMESUFFIX", name.NameSuffix)})
       .has_value();
+}
+
+bool HasConsultants(DbClient& db, const TRISPhysicianSummaryInfoList& people, int study) {
+  const auto roles = Column<IntArray>(db, {"SELECT PLAYERTYPE FROM STUDYPLAYERLIST"
+                                           " WHERE INTERNALSTUDYID = ? AND PLAYERTYPE >= ?"
+                                           " ORDER BY PLAYERTYPE",
+                                           study, kFirstConsultingPhysician});
+  return std::ranges::equal(people, roles, [&](const Person& person, int role) {
+    return HasRole(db, Resolve(db, person), role, study);
+  });
 }
 
 // Performers work where the study is made, so that no facility goes with them.
@@ -164,6 +174,16 @@ bool HasPerson(TStudyPlayerType role, const Person& person) {
               .empty();
 }
 
+bool NamesNewUser(DbClient& db, const TPatientStudyInfo& study) {
+  const auto is_new_user = [&](const Person& person) {
+    return person.InternalUserID < 1 && HasPerson(sptPerformingPhysician, person) &&
+           KnownUser(db, Resolve(db, person).player, -1) > 0;
+  };
+  return std::ranges::any_of(study.ConsultingPhysicians, is_new_user) ||
+         std::ranges::any_of(kRoles,
+                             [&](const auto& role) { return is_new_user(*(study.*role.second)); });
+}
+
 void AssignPerson(DbClient& db, TStudyPlayerType role, const Person& person, int study) {
   if (!HasPerson(role, person)) {
     UnassignStudyPlayer(db, role, StudiesSharingPlayer(db, role, {study}));
@@ -172,7 +192,7 @@ void AssignPerson(DbClient& db, TStudyPlayerType role, const Person& person, int
   Named named = Resolve(db, person);
   named.player.PlayerType = role;
   if (IsPerformer(role)) named.facility = 0;
-  if (HasRole(db, named, study)) return;
+  if (HasRole(db, named, static_cast<int>(role), study)) return;
   AssignStudyPlayer(db, named.player, StudiesSharingPlayer(db, role, {study}), named.user_id,
                     named.facility);
 }
@@ -196,6 +216,7 @@ void AddConsultants(DbClient& db, const TRISPhysicianSummaryInfoList& people, in
 }
 
 void ReplaceConsultants(DbClient& db, const TRISPhysicianSummaryInfoList& people, int study) {
+  if (HasConsultants(db, people, study)) return;
   std::vector<std::array<DbValue, 3>> present;
   for (OpenQuery row(db, {"SELECT PRESENTSINCE, LASTNAME, FIRSTNAME FROM STUDYPLAYERLIST"
                           " WHERE INTERNALSTUDYID = ? AND PLAYERTYPE >= ?",

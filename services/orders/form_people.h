@@ -21,6 +21,9 @@ TRISPhysicianSummaryInfoList ReadConsultants(DbClient& db, int study);
 // a name, others may be known by their facility alone.
 bool HasPerson(TStudyPlayerType role, const TRISPhysicianSummaryInfo& person);
 
+// Whether somebody whom the study names without an account has one by now.
+bool NamesNewUser(DbClient& db, const TPatientStudyInfo& study);
+
 // Gives the role to this person instead of the present one. An empty person leaves the role empty.
 // If the person has the role already, the time of the assignment stays.
 void AssignPerson(DbClient& db, TStudyPlayerType role, const TRISPhysicianSummaryInfo& person,
@@ -29,7 +32,8 @@ void AssignPerson(DbClient& db, TStudyPlayerType role, const TRISPhysicianSummar
 // Adds the people who aren't consulting physicians of the study yet.
 void AddConsultants(DbClient& db, const TRISPhysicianSummaryInfoList& people, int study);
 
-// Lets the study have these consulting physicians alone.
+// Lets the study have these consulting physicians alone. If it has, devices may go on to correct
+// them.
 void ReplaceConsultants(DbClient& db, const TRISPhysicianSummaryInfoList& people, int study);
 
 }  // namespace station

@@ -277,6 +277,22 @@ void TakeCustomFields(Study& study, const Study& from) {
   for (const auto field : kFields) study.*field = from.*field;
 }
 
+// Gives the form the parts that aren't saved with it as `known` has them.
+void KeepUnsaved(Study& study, const Study& known, const StudyFormParts& saved) {
+  const auto keep = [&](bool is_saved, auto... members) {
+    if (!is_saved) ((study.*members = known.*members), ...);
+  };
+  if (!saved.custom_fields) TakeCustomFields(study, known);
+  keep(saved.procedures, &Study::ProcAndStudyDetailSummaryListInfo, &Study::ProcedureCode);
+  keep(saved.diagnoses, &Study::DiagCodeList);
+  keep(saved.reader, &Study::ReadingPhysician);
+  keep(saved.referring, &Study::ReferringPhysician);
+  keep(saved.performing, &Study::PerformingPhysician);
+  keep(saved.technologist, &Study::PerformingTechnologist);
+  keep(saved.transcriptionist, &Study::Transcriptionist);
+  keep(saved.consultants, &Study::ConsultingPhysicians);
+}
+
 constexpr std::string Study::*kNotes[] = {&Study::Comments, &Study::ClinicalNotes,
                                           &Study::SuspectedDiagnosis, &Study::Symptom};
 
@@ -466,18 +482,6 @@ void SavePeople(DbClient& db, const Study& study, const StudyFormParts& parts, b
   });
 }
 
-// Whether the study names people by their names alone, for whom there may be an account by now.
-bool HasOutsiders(const Study& study) {
-  using enum TStudyPlayerType;
-  const auto is_outsider = [](const TRISPhysicianSummaryInfo& person) {
-    return person.InternalUserID < 1 && HasPerson(sptPerformingPhysician, person);
-  };
-  return is_outsider(*study.ReadingPhysician) || is_outsider(*study.ReferringPhysician) ||
-         is_outsider(*study.PerformingPhysician) || is_outsider(*study.PerformingTechnologist) ||
-         is_outsider(*study.Transcriptionist) ||
-         std::ranges::any_of(study.ConsultingPhysicians, is_outsider);
-}
-
 // Returns what is stored if a user has only looked at the form, whichever parts of it the front end
 // calls changed. A study without a visit gets one all the same.
 std::optional<Study> ReadUnchanged(DbClient& db, const Study& form, const StudyFormParts& parts) {
@@ -491,7 +495,8 @@ std::optional<Study> ReadUnchanged(DbClient& db, const Study& form, const StudyF
   for (const auto& [name, sql] : kStudies.Definition().joined) {
     CopyMember(stored, sent, *Study::Type.Find(name.substr(0, name.find('.'))));
   }
-  if (!IsSameRecord(sent, stored, Study::Type) || (has_people && HasOutsiders(stored))) {
+  KeepUnsaved(sent, stored, parts);
+  if (!IsSameRecord(sent, stored, Study::Type) || (has_people && NamesNewUser(db, stored))) {
     return std::nullopt;
   }
   return stored;
@@ -585,19 +590,7 @@ void NoteSentStudyForm(const std::string& session_guid, TPatientStudyInfo study,
                        const StudyFormParts& saved) {
   const RecordPointer pointer = study_forms.Find(session_guid, study);
   if (!pointer.Get()) return;
-  const Study& shown = static_cast<const Study&>(*pointer.Get());
-  const auto keep = [&](bool is_saved, auto... members) {
-    if (!is_saved) ((study.*members = shown.*members), ...);
-  };
-  if (!saved.custom_fields) TakeCustomFields(study, shown);
-  keep(saved.procedures, &Study::ProcAndStudyDetailSummaryListInfo, &Study::ProcedureCode);
-  keep(saved.diagnoses, &Study::DiagCodeList);
-  keep(saved.reader, &Study::ReadingPhysician);
-  keep(saved.referring, &Study::ReferringPhysician);
-  keep(saved.performing, &Study::PerformingPhysician);
-  keep(saved.technologist, &Study::PerformingTechnologist);
-  keep(saved.transcriptionist, &Study::Transcriptionist);
-  keep(saved.consultants, &Study::ConsultingPhysicians);
+  KeepUnsaved(study, static_cast<const Study&>(*pointer.Get()), saved);
   NoteStudyForm(session_guid, study);
 }
 

@@ -523,6 +523,11 @@ TEST_F(StudyFormTest, AFormLeavesAloneWhatItsUserHasNotChanged) {
       " DEPARTMENTNAME = 'Surgery', SYMPTOM = 'Pain' || ASCII_CHAR(13) || ASCII_CHAR(10) || "
       "'Fever'");
   Execute("UPDATE PATIENTVISIT SET HEIGHT = NULL, WEIGHT = NULL");
+  for (const int type : {1, 5, 6}) {  // whom its device has named, and who have no account
+    Insert("STUDYPLAYERLIST", {{"INTERNALSTUDYID", 1},
+                               {"PLAYERTYPE", type},
+                               {"LASTNAME", "House " + std::to_string(type)}});
+  }
   const auto version = [](int exam) {
     return Number("SELECT STUDYVERSION FROM PATIENTSTUDY WHERE INTERNALSTUDYID = " +
                   std::to_string(exam));
@@ -535,13 +540,16 @@ TEST_F(StudyFormTest, AFormLeavesAloneWhatItsUserHasNotChanged) {
   const int logged = Number("SELECT COUNT(*) FROM STUDYACCESS");
 
   Study study = forms_.GetStudyInfo(Uid(1));
-  // Some front ends call all parts changed, turn or add line ends, have 0 for what isn't there, and
-  // leave out seconds or what they only show.
+  // Some front ends call all parts changed, or leave out the others. They turn or add line ends,
+  // have 0 for what isn't there and their own date for none, and leave out seconds or what they
+  // only show.
   for (const bool marks_all : {false, true}) {
     study.Symptom = "Pain\nFever\n";
     study.FacilityInfo = nullptr;
     *study.PerformingPhysician = {};
     study.InternalDepartmentID = 0;
+    study.AuthorizationEndDate = -693'593;
+    if (!marks_all) study.ConsultingPhysicians = {};
     study.StudyDateTime = EncodeDate(2024, 3, 7) + 615 / 1440.0;
     const Filled filled{.codes = marks_all, .people = marks_all, .custom = true};
     ASSERT_EQ(Post(forms_, study, filled).ErrorMessage, "");
@@ -558,12 +566,21 @@ TEST_F(StudyFormTest, AFormLeavesAloneWhatItsUserHasNotChanged) {
   ASSERT_EQ(Post(forms_, study, all).ErrorMessage, "");
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE ISCORRECTED = 'Y'"), 0)
       << "devices don't tell that";
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYPLAYERLIST WHERE ISCORRECTED = 'Y'"), 0)
+      << "its device may go on to correct them";
   study.Comments = "Left knee";
   ASSERT_EQ(Post(forms_, study, all).ErrorMessage, "");
   EXPECT_GT(version(1), first);
   EXPECT_EQ(version(2), second) << "though both show the visit, and have one reader";
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE DEPARTMENTNAME = 'Surgery'"), 2)
       << "though the form shows it in capitals";
+
+  const TDateTime day = EncodeDate(2027, 8, 4);
+  for (const int minute : {542, 541}) {  // the first one is stored as a moment before
+    study.StudyDateTime = day + minute / 1440.0;
+    ASSERT_EQ(Post(forms_, study).ErrorMessage, "");
+    EXPECT_NEAR(study.StudyDateTime, day + minute / 1440.0, 1e-6);
+  }
 }
 
 TEST_F(StudyFormTest, ADepartmentIsTheOneThatTheUserHasTyped) {
