@@ -27,6 +27,9 @@ void NoteRegistrationForm(const std::string& session_guid, const TPatientRegistr
 void NoteSavedRegistration(const std::string& session_guid, TPatientRegistrationInfo sent,
                            const TPatientRegistrationInfo& saved);
 
+// Whether the form has all that is stored. What forms only show doesn't count: some leave it out.
+bool IsAsStored(TPatientRegistrationInfo form, const TPatientRegistrationInfo& stored);
+
 // What colleagues enter beside an open form, such as an immunization, counts as a change of the
 // patient, too. If `now` is still what the form has shown, gives the form its version.
 void RenewForm(const std::string& session_guid, const TPatientRegistrationInfo& now,

@@ -125,6 +125,7 @@ TEST_F(RegistrationTest, AFormComesBackAsItWasFilledIn) {
   desk_.GetPatientRegAndInsuredCoverageSummary(read.InternalPatientID, "NORTH", {}, form, coverages,
                                                types);
   const int version = form.PatientVersion;
+  form.EmployerName = "";  // which the form only shows
   ASSERT_EQ(Save(admin_, form).ErrorMessage, "");
   EXPECT_EQ(form.PatientVersion, version);
   form.ContactCity = "Rome";
