@@ -1087,6 +1087,23 @@ TEST_F(AdministratorDayTest, SettingsThatAreClearedAreMissingAndNotZero) {
   }
 }
 
+TEST_F(AdministratorDayTest, SettingsAreSwitchedByNumbersAndWordsToo) {
+  CoConfigProviderService service(admin);
+  const std::pair<Variant, bool> cases[] = {{1, true},        {0, false},  {"true", true},
+                                            {"False", false}, {"y", true}, {"N", false}};
+  for (const auto& [value, is_on] : cases) {
+    TSystemConfigInfoList settings, saved, refused, listed;
+    TSystemConfigInfo& setting = settings.Add();
+    setting.Item = "Switch";
+    setting.ValueType = 4;
+    setting.Value = value;
+    TDBPostResultInfo result;
+    service.PostList("admin", settings, saved, refused, result);
+    service.GetListByUserName("admin", listed);
+    EXPECT_EQ(std::get<bool>(listed[0].Value), is_on);
+  }
+}
+
 TEST_F(AdministratorDayTest, ExamsThatAreGivenUpWaitForNothing) {
   Execute("INSERT INTO ALERTS (FROMSTATUSORDER, TOSTATUSORDER) VALUES (30, 120)");
   Execute("INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, STATUSORDER) VALUES ('1.1', 30)");
