@@ -82,6 +82,18 @@ TEST(AutoWindow, ShowsTheAnatomyBesideDirectExposure) {
   }
 }
 
+// It isn't taken for direct exposure.
+TEST(AutoWindow, ShowsABrightBreastThatFillsMostOfTheImage) {
+  for (const int pixels : {60'000, 150'000, 400'000}) {
+    const ImageFrame breast = MakeBody({{-1000, 3, 50'000}, {1200, 150, pixels}});
+    for (const char* modality : {"MG", "IO", "PX"}) {
+      const auto window = FindAutoWindow(breast, modality, false, false);
+      ASSERT_TRUE(window);
+      EXPECT_GT(window->Center + window->Width / 2, 1200) << modality << pixels;
+    }
+  }
+}
+
 TEST(AutoWindow, PaddingDoesNotCount) {
   const std::vector<Tissue> head = {{-1000, 10, 30'000}, {35, 10, 60'000}, {900, 200, 10'000}};
   std::vector<Tissue> padded = head;
