@@ -81,6 +81,15 @@ ProviderDefinition Users() {
   return users;
 }
 
+// Forms send a blank for what the user has left empty.
+void CheckName(const RecordUpdate& update, const std::string& column) {
+  const DataRow& row = update.row;
+  if (row.State() != RowState::Deleted && HasColumn(row.Columns(), column) &&
+      Trim(row.AsString(column)).empty()) {
+    throw EStationError("An entry needs a name");
+  }
+}
+
 // Modalities and body parts are listed by their names alone. One that is in use keeps its name,
 // too, as in the service that has them: examinations would be called differently from then on.
 ProviderDefinition NamesOf(const std::string& name, const std::string& view,
@@ -88,6 +97,7 @@ ProviderDefinition NamesOf(const std::string& name, const std::string& view,
                            const std::string& key) {
   ProviderDefinition names = Open(name, view);
   names.before_update_record = [=](RecordUpdate& update) {
+    CheckName(update, column);
     if (update.row.State() == RowState::Inserted) return false;
     const auto id = Value<int>(
         update.db, BoundSql{"SELECT " + key + "ID FROM " + table + " WHERE " + key + "NAME = ?",
@@ -103,6 +113,10 @@ ProviderDefinition Groups() {
   ProviderDefinition groups = Open("GroupListDisplayProvider", "GROUPLIST", {"GROUPID"});
   groups.refuse_stale = true;
   groups.concerns_settings = true;
+  groups.before_update_record = [](RecordUpdate& update) {
+    CheckName(update, "GROUPNAME");
+    return false;
+  };
   return groups;
 }
 

@@ -646,6 +646,15 @@ TEST_F(ServiceTest, ListsTakeNewRowsAlsoAfterOthersCameWithTheirOwnNumbers) {
   EXPECT_THAT(add("new"), "There is already such an entry.");
 }
 
+TEST_F(ServiceTest, ListsThatOthersChooseFromTakeNoBlankNames) {
+  for (const auto& [list, column] : {std::pair("GroupListDisplayProvider", "GROUPNAME"),
+                                     {"ModalityValuesProvider", "MODKEY"},
+                                     {"BodyPartsProvider", "NAME"}}) {
+    EXPECT_EQ(Add(LogIn("admin"), "AdminProviderService", list, {{column, " "}}),
+              "An entry needs a name");
+  }
+}
+
 TEST_F(ServiceTest, ListsOfStationsCheckWhatTheirFormChecks) {
   Execute("INSERT INTO SERVICELIST (SERVICEID, SERVICENAME) VALUES (8, 'MR')");
   Execute("INSERT INTO RECEIVESERVICE (SERVICEID) VALUES (8)");
