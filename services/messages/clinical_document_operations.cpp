@@ -131,9 +131,10 @@ TDBPostResultInfo ClinicalDocumentOperations::ImportMessagingAndCCDAAfterConvert
     const ClinicalDocument document = Document(AMessageGUID, AMessageAttachmentGUID);
     const TMessageInfo message = ReadMessage(*this, document.message_id, Reader());
     // Of several patients with this identifier, the study's own is meant.
-    const auto issuer = Value<std::string>(*this, {"SELECT ISSUEROFPATIENTID FROM PATIENTSTUDY"
-                                                   " WHERE STUDYINSTANCEUID = ? AND PATIENTID = ?",
-                                                   AStudyInstanceUID, ZRUpperCase(APatientID)});
+    const auto issuer = Value<std::string>(
+        *this, {"SELECT ISSUEROFPATIENTID FROM PATIENTSTUDY"
+                " WHERE STUDYINSTANCEUID = ? AND PATIENTID = ?",
+                PresentStudyUID(*this, AStudyInstanceUID), ZRUpperCase(APatientID)});
     const IdentifiedPatient patient = FindPatientByID(*this, APatientID, issuer.value_or(""));
     if (document.kind != "CCDA") throw EROException("Not CCDA file.");
     if (document.text.empty()) throw EROException("File not find on server.");

@@ -201,6 +201,7 @@ TEST_F(ReferralTest, BecomesAMessageAndThenDocumentsOfAStudy) {
          {{"STUDYINSTANCEUID", "1.3"}, {"PATIENTID", "P1"}, {"ISSUEROFPATIENTID", "CITY"}});
   Execute("EXECUTE PROCEDURE MERGESTUDIES('1.2', '1.3', 'SYSTEM')");
   Execute("UPDATE MESSAGEATTACHMENTLIST SET INTERNALSTUDYID = NULL");
+  Execute("UPDATE PATIENTMODULE SET PATIENTID = 'P1'");
   EXPECT_EQ(file_on("P1", "1.2"), "");
   EXPECT_EQ(Number("SELECT COUNT(*) FROM MESSAGEATTACHMENTLIST WHERE INTERNALSTUDYID > 0"), 1)
       << "an appointment that was merged meanwhile";
