@@ -31,8 +31,11 @@ class TRISPhysicianSpecialtyTypesService : public TZRSecureRemoteADODataModule,
       const TRISPhysicianSpecialtyTypeInfoList& AUpdatesAndInserts, const IntArray& ADeletionIDs,
       TRISPhysicianSpecialtyTypeInfoList& SuccessModels,
       TRISPhysicianSpecialtyTypeInfoList& FailureModels, IntArray& OldSuccessIDs) override {
-    return BatchSave(*this, kSpecialties, AUpdatesAndInserts, ADeletionIDs, SuccessModels,
-                     FailureModels, OldSuccessIDs);
+    return BatchSave(
+        *this, kSpecialties, AUpdatesAndInserts, ADeletionIDs, SuccessModels, FailureModels,
+        OldSuccessIDs,
+        {.details = RequireName(&TRISPhysicianSpecialtyTypeInfo::PhysicianSpecialtyTypeName,
+                                "A specialty needs a name")});
   }
 };
 

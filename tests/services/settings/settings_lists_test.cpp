@@ -12,6 +12,7 @@
 #include "contract/mouse_preset_service.h"
 #include "contract/ris_financial_types_service.h"
 #include "contract/service_settings_service.h"
+#include "contract/specialty_types_service.h"
 #include "contract/window_level_service.h"
 #include "foundation/config/system_settings.h"
 #include "host/config_viewer.h"
@@ -63,6 +64,12 @@ TEST_F(SettingsListsTest, FinancialTypesTellWhyTheyAreRefused) {
           {{"ID", saved[1].FinancialTypeID}});
   EXPECT_EQ(post({}, {saved[0].FinancialTypeID, saved[1].FinancialTypeID}, none), 17);
   EXPECT_EQ(service.GetFinancialTypes().size(), 4u);
+
+  TRISPhysicianSpecialtyTypeInfoList specialties, saved_specialties, refused;
+  specialties.Add().PhysicianSpecialtyTypeID = -1;
+  CoRISPhysicianSpecialtyTypesService(FrontEnd())
+      .PostPhysicianSpecialtyTypes(specialties, {}, saved_specialties, refused, keys);
+  EXPECT_EQ(refused.size(), 1u) << "a specialty without a name";
 }
 
 // The database takes ten seconds to notice that they do.
