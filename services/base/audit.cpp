@@ -38,8 +38,9 @@ void AuditStudy(DbClient& db, int internal_study_id, const std::string& user_nam
         {"MODIFIEDDATA", DbValue()}});
 }
 
-void AuditStudyInList(DbClient& db, int internal_study_id, const std::string& user_name) {
-  AuditStudy(db, internal_study_id, user_name, "STUDY UPDATED", "LIST");
+void AuditStudyInList(DbClient& db, int internal_study_id, const std::string& user_name,
+                      const std::string& deed) {
+  AuditStudy(db, internal_study_id, user_name, deed, "LIST");
 }
 
 }  // namespace station

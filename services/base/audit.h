@@ -13,7 +13,8 @@ void AuditPatient(DbClient& db, int internal_patient_id, const std::string& user
                   const std::string& deed, const std::string& data = "PATIENT");
 void AuditStudy(DbClient& db, int internal_study_id, const std::string& user_name,
                 const std::string& deed, const std::string& data = "STUDY");
-// That the user has changed a study in a list, without opening it.
-void AuditStudyInList(DbClient& db, int internal_study_id, const std::string& user_name);
+// That the user has found or changed a study in a list, without opening it.
+void AuditStudyInList(DbClient& db, int internal_study_id, const std::string& user_name,
+                      const std::string& deed = "STUDY UPDATED");
 
 }  // namespace station

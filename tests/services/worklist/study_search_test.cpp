@@ -581,6 +581,11 @@ TEST_F(StudyVisibilityTest, AnEmergencyLiftsTheLimitsForWhoHasTheRight) {
              Uid(3) + "'"),
       1)
       << "the audit tells whom the user found";
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM RULEBASEDTASKFLAG F JOIN PATIENTSTUDY S"
+                   " ON S.STUDYINSTANCEUID = F.STUDYINSTANCEUID"
+                   " WHERE F.LASTACCESS > S.INSERTIONDATETIME AND S.INTERNALSTUDYID = 3"),
+            0)
+      << "and it spares no exam that the user hasn't opened from being deleted for want of room";
 }
 
 // Ten studies in the order of a worklist: from study 10, the latest, to study 1.
