@@ -72,26 +72,31 @@ LoadedImage LoadImage(const StoredObject& object, const FindObject& find) {
   throw EDicomDataset(object.LocalFileID + " is no image, and names none that is stored here");
 }
 
-LoadedImage LoadImage(const StoredObject& object, const FindObject& find, const KeptImage& kept,
+LoadedImage LoadImage(const StoredObject& object, const FindObject& find, KeptImage& kept,
                       int frame) {
+  std::string kept_uid;
   if (!kept.ImageHeader.empty() && !kept.Pixels.empty()) {
     try {
       LoadedImage loaded;
       loaded.Image = std::dynamic_pointer_cast<TZRDicomImage>(ReadDicomObject(kept.ImageHeader));
-      if (loaded.Image) loaded.KeptFrame = MakeKeptFrame(kept, *loaded.Image, frame);
+      if (loaded.Image) kept_uid = loaded.Image->SeriesObjectAttribute.SOPInstanceUID();
+      if (loaded.Image && kept_uid == object.SOPInstanceUID) {
+        loaded.KeptFrame = MakeKeptFrame(kept, *loaded.Image, frame);
+      }
       if (loaded.KeptFrame) {
         // Whose it is, the caller doesn't decide.
-        const std::string uid = loaded.Image->SeriesObjectAttribute.SOPInstanceUID();
-        if (const auto stored = uid == object.SOPInstanceUID ? object : find(uid)) {
-          loaded.State = stored->State;
-          loaded.SeriesInstanceUID = stored->SeriesInstanceUID;
-          return loaded;
-        }
+        loaded.State = object.State;
+        loaded.SeriesInstanceUID = object.SeriesInstanceUID;
+        return loaded;
       }
     } catch (const EDicomDataset&) {  // the file will do
     }
   }
   LoadedImage loaded = LoadImage(object, find);
+  // A viewer that scrolls fast may still send what it kept of the image before.
+  if (!kept_uid.empty() && kept_uid != loaded.Image->SeriesObjectAttribute.SOPInstanceUID()) {
+    kept = {};
+  }
   loaded.KeptFrame = MakeKeptFrame(kept, *loaded.Image, frame);
   return loaded;
 }

@@ -54,8 +54,9 @@ inline constexpr const char* kOfOpenStudy = R"(
 using FindObject = std::function<std::optional<StoredObject>(const std::string& sop_instance_uid)>;
 LoadedImage LoadImage(const StoredObject& object, const FindObject& find);
 
-// The same for a caller that kept parts of it. A header with matching pixels spares the file.
-LoadedImage LoadImage(const StoredObject& object, const FindObject& find, const KeptImage& kept,
+// The same for a caller that kept parts of it. A header with matching pixels spares the file. Parts
+// of another image are taken out of `kept`.
+LoadedImage LoadImage(const StoredObject& object, const FindObject& find, KeptImage& kept,
                       int frame);
 
 }  // namespace station

@@ -598,6 +598,17 @@ TEST_F(GetImageTest, DrawsWhatTheCallerKeptWithoutTheFile) {
   EXPECT_EQ(GetImage(Request(image_), too_large, first.Header).error.ErrorCode, -1);
 }
 
+TEST_F(GetImageTest, IsTheImageAskedForWhenTheCallerKeptAnother) {
+  Import();
+  const CTImage next{.InstanceNumber = 2};
+  ProcessObject(*next.Make());
+  const Answer before = GetImage(Request(image_), {}, TZRDicomHeader());
+  const Answer shown = GetImage(Request(next), before.Cached, before.Header);
+  EXPECT_EQ(shown.Pixels, GetImage(Request(next)).Pixels);
+  EXPECT_GT(shown.Cached->PixelDataSize, 0) << "to keep from now on";
+  EXPECT_GT(shown.Header->ImageHeaderSize, 0);
+}
+
 TEST_F(GetImageTest, CallersElsewhereKeepContents) {
   Import();
   const DebugAnswer first = GetImageDebug(Request(image_), {}, TZRDicomHeaderDebug());
