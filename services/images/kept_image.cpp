@@ -93,8 +93,8 @@ std::shared_ptr<const ImageFrame> MakeKeptFrame(const KeptImage& kept, const TZR
   });
   if (has_drawings) return nullptr;
   auto frame = std::make_shared<ImageFrame>(DescribeImageFrame(image, number));
-  const bool is_same = a.Width == frame->Columns && a.Height == frame->Rows &&
-                       a.SamplesPerPixel == frame->SamplesPerPixel;
+  const bool is_same = a.FrameNumber == number && a.Width == frame->Columns &&
+                       a.Height == frame->Rows && a.SamplesPerPixel == frame->SamplesPerPixel;
   if (!is_same || !SetFormat(a, *frame)) return nullptr;
   if (!frame->StoredRange) frame->StoredRange = ToldRange(a, *frame);
   frame->BorrowedPixels = kept.Pixels;

@@ -167,6 +167,16 @@ TEST_F(FilmsTest, OfATracerHaveOneWindowWhoeverKeptTheirPixels) {
   }
 }
 
+TEST_F(FilmsTest, ShowTheFrameAskedForWhenTheCallerKeptAnother) {
+  Store();
+  TImageRequestInfo request = Request(ct_);
+  const Answer before = GetImage(request, {}, TZRDicomHeader());
+  request.ImageFrameNumber = 2;
+  const Answer shown = GetImage(request, before.Cached, before.Header);
+  EXPECT_EQ(shown.Pixels, GetImage(request).Pixels);
+  EXPECT_NE(shown.Pixels, before.Pixels);
+}
+
 TEST_F(FilmsTest, ForgetACorrectionThatWasAMistake) {
   Store();
   const auto describe = [&](const char* description) {
