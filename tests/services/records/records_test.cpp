@@ -746,8 +746,14 @@ TEST_F(RecordsTest, TheFirstImagesOfAnExamBringAlongWhoMadeThemAndWhere) {
   };
   EXPECT_EQ(technologist_with(planned, images[0]), "Taub") << "who made others for the first exam";
   EXPECT_EQ(technologist_with(made, images[1]), "") << "a colleague's";
-  EXPECT_EQ(records.GetDetailedStudyRecordWithInternalStudyID(planned)->InstitutionName, "North")
-      << "whose users see the exam";
+  TStudyRecord new_exam = NewStudy("HIP");
+  new_exam.Status = "COMPLETED";
+  const int separated = Save(new_exam).InternalStudyID;
+  EXPECT_EQ(technologist_with(separated, images[2]), "Taub");
+  for (const int study : {planned, separated}) {
+    EXPECT_EQ(records.GetDetailedStudyRecordWithInternalStudyID(study)->InstitutionName, "North")
+        << "whose users see the exam";
+  }
 }
 
 TEST_F(RecordsTest, TheAuditTellsWhoCorrectedThem) {
