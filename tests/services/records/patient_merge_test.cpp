@@ -1271,10 +1271,11 @@ TEST_F(PatientMergeTest, AnOrderDoesntGetTheDayOfOneThatWasCancelled) {
   EXPECT_EQ(Number("SELECT COUNT(*) - COUNT(STUDYDATETIME) FROM PATIENTSTUDY"), 2);
 }
 
-TEST_F(PatientMergeTest, ImagesThatJoinASignedExamAreStillToBeRead) {
+TEST_F(PatientMergeTest, ImagesThatJoinASignedExamAreStillToBeReadAndReported) {
   const struct {
     int joining, other, merged;
-  } cases[] = {{120, 200, 120}, {115, 200, 120}, {170, 210, 170}, {200, 200, 200}, {120, 130, 130}};
+  } cases[] = {{120, 200, 120}, {115, 200, 120}, {170, 210, 170},
+               {180, 200, 180}, {200, 200, 200}, {120, 130, 130}};
   AddPatient("P1");
   int study = 0;
   for (const bool is_grouped : {false, true}) {
