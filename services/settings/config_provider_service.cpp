@@ -107,6 +107,7 @@ void TakeUserValue(const DbStatement& row, TSystemConfigInfo& item) {
 // Some front ends send a number for it, or what the user has typed.
 DbValue AsYesOrNo(const TSystemConfigInfo& item, const DbValue& value) {
   if (const auto* number = std::get_if<std::int32_t>(&item.Value)) return *number != 0;
+  if (const auto* number = std::get_if<double>(&item.Value)) return *number != 0;
   const auto* text = std::get_if<std::string>(&item.Value);
   if (!text) return value;
   const auto is_text = [&](const char* word) { return SameText(*text, word); };

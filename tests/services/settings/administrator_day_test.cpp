@@ -1089,8 +1089,9 @@ TEST_F(AdministratorDayTest, SettingsThatAreClearedAreMissingAndNotZero) {
 
 TEST_F(AdministratorDayTest, SettingsAreSwitchedByNumbersAndWordsToo) {
   CoConfigProviderService service(admin);
-  const std::pair<Variant, bool> cases[] = {{1, true},        {0, false},  {"true", true},
-                                            {"False", false}, {"y", true}, {"N", false}};
+  const std::pair<Variant, bool> cases[] = {{1, true},   {1.0, true},    {0.0, false},
+                                            {0, false},  {"true", true}, {"False", false},
+                                            {"y", true}, {"N", false}};
   for (const auto& [value, is_on] : cases) {
     TSystemConfigInfoList settings, saved, refused, listed;
     TSystemConfigInfo& setting = settings.Add();
