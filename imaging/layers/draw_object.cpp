@@ -35,7 +35,12 @@ std::optional<TFloat64Rect> ChoosePlace(std::initializer_list<LabelPlace> places
       const auto covers = [&](const TFloat64Rect& other) {
         return RectsIntersect(label, other) && !(figure && IsWithin(other, *figure));
       };
-      const auto covered = viewport.Labels ? std::ranges::count_if(*viewport.Labels, covers) : 0;
+      const TFloat64Rect inside(label.Left + 1, label.Top + 1, label.Right - 1, label.Bottom - 1);
+      const auto strikes = [&](const TFloat64Line& line) {
+        return LineIntersectsRect(inside, line);
+      };
+      const auto covered = (viewport.Labels ? std::ranges::count_if(*viewport.Labels, covers) : 0) +
+                           std::ranges::count_if(viewport.Lines, strikes);
       if (best && covered >= fewest) continue;
       best = label;
       fewest = covered;

@@ -34,7 +34,8 @@ struct LabelPlace {
   double Row;
 };
 // The first of these places, or up to two rows beside them, where the label covers the fewest
-// others. What lies around its own figure doesn't count. None where the picture has no room.
+// others and lines. What lies around its own figure doesn't count. None where the picture has no
+// room.
 std::optional<TFloat64Rect> ChoosePlace(std::initializer_list<LabelPlace> places,
                                         const Viewport& viewport,
                                         const std::optional<TFloat64Rect>& figure = {});

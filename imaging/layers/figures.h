@@ -29,6 +29,9 @@ class TZRGraphicDrawObject : public TZRDrawObject {
   // With what has its instance UID on its graphic layer: a figure may have been stored twice.
   void Delete() final;
 
+  // The lines that it consists of, as they lie in the picture. None for those around a region.
+  virtual std::vector<TFloat64Line> Segments(const Viewport&) const { return {}; }
+
  protected:
   struct Label {
     std::string Text;

@@ -51,6 +51,7 @@ struct VEXDRA_EXPORTED Viewport {
 
   // What labels of figures must not cover: each other, and other figures. Null: they may.
   std::vector<TFloat64Rect>* Labels = nullptr;
+  std::vector<TFloat64Line> Lines;  // of figures, which would strike a label through
 
   // The place of a stored point, which counts in pixels of the image, or in fractions of the
   // displayed area as it is seen; and back.

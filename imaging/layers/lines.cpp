@@ -13,6 +13,8 @@
 namespace station {
 namespace {
 
+constexpr double kGap = 3;  // between a label and a line
+
 std::string_view View(const char* text) {
   return text ? text : "";
 }
@@ -39,7 +41,6 @@ void Join(TFloat64Point middle, const TFloat64Rect& label, std::uint32_t white, 
 // to two rows above or below: where the label covers the fewest others. If there is no room, it
 // stands where the line leaves the picture.
 TFloat64Rect PlaceAtEnd(TPoint size, TFloat64Line line, const Viewport& viewport) {
-  constexpr double kGap = 3;
   const TFloat64Rect& room = viewport.Region;
   const TFloat64Point away{(size.X / 2.0 + kGap) * (line.Pt1.X > line.Pt2.X ? 1 : -1),
                            (size.Y / 2.0 + kGap) * (line.Pt1.Y > line.Pt2.Y ? 1 : -1)};
@@ -73,6 +74,14 @@ std::vector<TFloat64PointArray> TZRLinesObject::Lines(const TFloat64PointArray& 
   std::vector<TFloat64PointArray> lines;
   for (std::size_t i = 1; i < points.size(); i += 2) lines.push_back({points[i - 1], points[i]});
   return lines;
+}
+
+std::vector<TFloat64Line> TZRLinesObject::Segments(const Viewport& viewport) const {
+  std::vector<TFloat64Line> segments;
+  for (const TFloat64PointArray& line : Lines(Points(viewport))) {
+    for (std::size_t i = 1; i < line.size(); ++i) segments.emplace_back(line[i - 1], line[i]);
+  }
+  return segments;
 }
 
 void TZRLinesObject::DrawShape(Canvas& canvas, const Viewport&, const TFloat64PointArray& points,
@@ -140,7 +149,13 @@ std::optional<TZRGraphicDrawObject::Label> TZRCobbAngleObject::MakeLabel(
   TFloat64Rect place(0, 0, size.X, size.Y);
   CenterRectAt(place, MidPoint(MidPoint(points[0], points[1]), MidPoint(points[2], points[3])));
   if (reader == LabelFor::OtherViewers) text += "\r\n";
-  return Label{text, ChoosePlace({{place, double(size.Y)}}, viewport).value_or(place)};
+  const double row = size.Y;
+  TFloat64Rect right = place, left = place;  // of a line through the middle
+  const TFloat64Point aside(size.X / 2.0 + kGap, 0);
+  OffsetRectByPoint(right, aside);
+  OffsetRectByPoint(left, aside * -1);
+  return Label{text,
+               ChoosePlace({{place, row}, {right, row}, {left, row}}, viewport).value_or(place)};
 }
 
 void TZRCobbAngleObject::DrawLabel(Canvas& canvas, const Viewport& viewport,

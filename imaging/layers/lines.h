@@ -13,6 +13,8 @@ class TZRLinesObject : public TZRGraphicDrawObject {
  public:
   using TZRGraphicDrawObject::TZRGraphicDrawObject;
 
+  std::vector<TFloat64Line> Segments(const Viewport& viewport) const final;
+
  protected:
   // Two points are one line, unless the figure has it otherwise.
   virtual std::vector<TFloat64PointArray> Lines(const TFloat64PointArray& points) const;

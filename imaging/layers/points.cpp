@@ -63,6 +63,13 @@ void TZRPlumblineObject::Complete(const Viewport& viewport) {
             {points[0], viewport.ToPicture(start + way * steps, /*display_units=*/false)});
 }
 
+std::vector<TFloat64Line> TZRPlumblineObject::Segments(const Viewport& viewport) const {
+  const TFloat64PointArray points = Points(viewport);
+  const auto end = EndOf(points, viewport);
+  if (!end) return {};
+  return {{points[0], *end}};
+}
+
 void TZRPlumblineObject::DrawShape(Canvas& canvas, const Viewport& viewport,
                                    const TFloat64PointArray& points, const Stroke& stroke) const {
   const auto end = EndOf(points, viewport);

@@ -24,6 +24,7 @@ class TZRPlumblineObject : public TZRPointObject {
   using TZRPointObject::TZRPointObject;
 
   void Complete(const Viewport& viewport) override;
+  std::vector<TFloat64Line> Segments(const Viewport& viewport) const override;
 
  private:
   void DrawShape(Canvas& canvas, const Viewport& viewport, const TFloat64PointArray& points,

@@ -9,6 +9,7 @@
 #include "foundation/config/drawing_settings.h"
 #include "foundation/config/system_settings.h"
 #include "imaging/layers/areas.h"
+#include "imaging/layers/figures.h"
 #include "imaging/layers/texts.h"
 #include "imaging/spine_painters.h"
 
@@ -37,6 +38,19 @@ std::vector<TFloat64Rect> PlacesOf(const std::vector<const Layers*>& all,
     }
   }
   return places;
+}
+
+std::vector<TFloat64Line> LinesOf(const std::vector<const Layers*>& all, const Viewport& viewport) {
+  std::vector<TFloat64Line> lines;
+  for (const Layers* layers : all) {
+    for (const auto& layer : *layers) {
+      const auto* const figure = dynamic_cast<const TZRGraphicDrawObject*>(layer.get());
+      if (!figure) continue;
+      const std::vector<TFloat64Line> own = figure->Segments(viewport);
+      lines.insert(lines.end(), own.begin(), own.end());
+    }
+  }
+  return lines;
 }
 
 void DrawTopText(Canvas& canvas, const std::string& text, const Viewport& viewport,
@@ -107,6 +121,7 @@ void DrawOverlays(const Overlays& overlays, const ShownImage& image, Viewport vi
   }
   const std::size_t before = taken.size();
   viewport.Labels = &taken;
+  viewport.Lines = LinesOf(overlays.Marks, viewport);
   Canvas canvas(bitmap, viewport.Stored ? Canvas::Edges::Sharp : Canvas::Edges::Smooth,
                 viewport.ColorOfGray(0));
   const auto draw = [&](const std::vector<const Layers*>& all) {
@@ -145,6 +160,7 @@ void DrawOverlays(const Overlays& overlays, const ShownImage& image, Viewport vi
 void StoreMeasurements(const Layers& marks, Viewport viewport) {
   std::vector<TFloat64Rect> taken = PlacesOf({&marks}, viewport);
   viewport.Labels = &taken;
+  viewport.Lines = LinesOf({&marks}, viewport);
   for (const auto& mark : marks) mark->Complete(viewport);
 }
 

@@ -462,6 +462,11 @@ TEST_F(LayersTest, AnglesCanBeReadBesideOtherLabels) {
     ASSERT_EQ(labels.size(), 2u);
     EXPECT_FALSE(RectsIntersect(labels[0], labels[1])) << type;
   }
+
+  viewport_.Lines = {{{120, 0}, {120, 160}}};  // through the middle of the body
+  labels.clear();
+  DrawMarks();
+  EXPECT_FALSE(LineIntersectsRect(labels[0], viewport_.Lines[0]));
 }
 
 TEST_F(LayersTest, LabelsOfLargeFiguresCanBeRead) {
