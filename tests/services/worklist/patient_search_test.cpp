@@ -218,6 +218,7 @@ TEST_F(PatientSearchTest, PagesGoOnBehindTheLastPatient) {
   request.LastIssuerOfPatientID = "CITY";
   request.LastPatientID = "gone";
   EXPECT_THAT(Find(request), IsEmpty());
+  EXPECT_TRUE(response_.HaveAllRecordsBeenReceived);
 
   // A colleague corrects the last one's ID, or merges the patient, before the next page is read.
   request.NumberOfRecords = 1;
