@@ -117,7 +117,7 @@ struct VEXDRA_EXPORTED TZRImageAttribute : TDicomInfo {
   Text ContrastBolusAgent{this, {0x0018, 0x0010}};
   Text AcqDevProcessingDesc{this, {0x0018, 0x1400}};
   Text ShutterShape{this, {0x0018, 0x1600}};
-  Text PixelSpacingCalibrationType{this, {0x0028, 0x0402}};
+  Text PixelSpacingCalibrationType{this, {0x0028, 0x0A02}};
   Text PixelIntensityRelationship{this, {0x0028, 0x1040}};
   Flag BurnedInAnnotation{this, {0x0028, 0x0301}};
   Text FrameIncrementPointer{this, {0x0028, 0x0009}};

@@ -476,6 +476,8 @@ TEST(Image, SpacingComesFromTheDetectorWhereThePatientsIsMissing) {
   EXPECT_NEAR(image->ImageAttribute.PixelSpacing(0).Row, 0.16, 1e-12);
   image->ImageAttribute.SetPixelSpacing(0, {0.3, 0.4});
   EXPECT_EQ(image->ImageAttribute.PixelSpacing(0), (Float64Pair{0.3, 0.4}));
+  image->ImageAttribute.PixelSpacingCalibrationType = "FIDUCIAL";
+  EXPECT_EQ(image->DicomInfo().GetTagStr({0x0028, 0x0A02}), "FIDUCIAL");
 }
 
 TEST(EnhancedImage, ChangingOneFrameLeavesTheOthers) {
