@@ -78,7 +78,7 @@ struct Column {
 };
 
 constexpr Column kColumns[] = {
-    {"S.SCHEDULEDMODALITY", true},
+    {.sql = "S.SCHEDULEDMODALITY", .generous = true, .is_in_capitals = true},
     {.sql = "S.SCHEDULEDBODYPARTEXAMINED", .generous = true, .is_name = true},
     {.sql = "S.PATIENTID", .generous = true, .is_in_capitals = true},
     {.sql = "S.ISSUEROFPATIENTID", .generous = true, .is_in_capitals = true},

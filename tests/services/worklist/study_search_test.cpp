@@ -358,7 +358,7 @@ TEST_F(StudySearchTest, SavedCriteriaAreReadAsTheyAreMeant) {
       {"S.INTERNALSTUDYID = 2", {2}},
       {"(100 <= S.STATUSORDER AND 120 >= S.STATUSORDER)", {1, 2}},
       {"(S.SCHEDULEDMODALITY = 'CT') AND (NOT S.STATUSORDER = 200 OR S.PATIENTID = 'P100')", {1}},
-      {"S.SCHEDULEDMODALITY IN ('MR', 'US') or S.FAMILYNAME = 'O''Neil'", {2, 3}},
+      {"S.SCHEDULEDMODALITY IN ('mr', 'US') or S.FAMILYNAME = 'O''Neil'", {2, 3}},
       {"S.STATUSORDER NOT BETWEEN 110 AND 120", {3}},
       // What is not EAST may be nowhere; what is LIKE a text begins with it.
       {"(S.INSTITUTIONNAME <> 'EAST')", {2, 3}},
