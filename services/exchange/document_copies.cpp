@@ -38,14 +38,6 @@ std::vector<GroupedStudy> OthersOfGroup(DbClient& db, const std::string& study_u
   return studies;
 }
 
-bool HasIdentical(DbClient& db, const std::string& report_uid, int study) {
-  return Value<int>(db, {"SELECT FIRST 1 1 FROM GETIDENTICALSOPUIDLIST(?) C"
-                         " WHERE C.IDENTICALSOPINSTANCEUID <> ?"
-                         " AND STUDY_OF_OBJECT(C.IDENTICALSOPINSTANCEUID) = ?",
-                         report_uid, report_uid, study})
-      .has_value();
-}
-
 // A copy of it, or what somebody has made of one. A draft that was changed is another one.
 bool HasDraft(DbClient& db, const std::string& draft_uid, int study) {
   return Value<int>(db,
@@ -119,7 +111,7 @@ void CopyToStudyGroup(DbClient& db, TZRDicomObject& document,
   const bool is_final = filed->IsSigned() && filed->GetDocumentType() != "DIAGNOSTIC PRELIMINARY";
   for (const GroupedStudy& study : OthersOfGroup(db, document.StudyAttribute.StudyInstanceUID())) {
     if (!study.IsPrimary && !is_final) continue;
-    if (filed->IsSigned() ? HasIdentical(db, uid, study.ID) : HasDraft(db, uid, study.ID)) continue;
+    if (filed->IsSigned() ? HasCopy(db, uid, study.ID) : HasDraft(db, uid, study.ID)) continue;
     CopyTo(db, document, study, store);
   }
 }

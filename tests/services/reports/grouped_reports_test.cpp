@@ -310,6 +310,27 @@ TEST_F(GroupedReportsTest, AnAmendedReportReplacesItsCopies) {
   }
 }
 
+// Front ends that sign by themselves store it for one of them.
+TEST_F(GroupedReportsTest, AnAmendmentThatIsStoredAsSignedReachesAllExams) {
+  Group(kFirst, kStudy);
+  Group(kFirst, kThird);
+  const auto sign = [this](TZRDicomSR& report) {
+    report.SRAttribute.CompleteDocument();
+    report.SRAttribute.VerifyDocument({.ObserverName = "House", .Organization = "Clinic"});
+    EXPECT_EQ(CoObjectStorageService(admin_).StoreObject(report.ToBytes(), "").Message, "");
+  };
+  sign(*WriteReport(kDraft, "No findings"));
+  Binary file;
+  CoReportRenderService(admin_).GetDICOMObject(
+      kThird, "", signing_.GetReportsToSignList(kThird)[0].SOPInstanceUID, file);
+  const auto object = ReadDicomObject(std::span(file));
+  auto& report = dynamic_cast<TZRDicomSR&>(*object);
+  report.CreateRevisedVersion();
+  EditReport(report, [](TSRDocumentTree* tree) { AddText(tree, "Findings", "A fracture"); });
+  sign(report);
+  EXPECT_EQ(Reports("REPORTCONTENT CONTAINING 'fracture'"), 3);
+}
+
 TEST_F(GroupedReportsTest, WithoutTheSeriesOfTheSignedReportTheyHaveToBeReadAgain) {
   Store(*WriteReport(kDraft, "No findings"));
   Group(kFirst, kStudy);
