@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "data/access/free_key.h"
+#include "platform/exceptions.h"
 
 namespace station {
 namespace {
@@ -45,6 +46,7 @@ BoundSql RowTarget::Insert(const DataRow& row) const {
     Add(places, "?");
     sql.values.push_back(row[column]);
   }
+  if (names.empty()) throw EStationError("The new entry is empty");
   sql.text = (overwrites ? "UPDATE OR INSERT INTO " : "INSERT INTO ") + Quoted(table) + " (" +
              names + ") VALUES (" + places + ")";
   return sql;

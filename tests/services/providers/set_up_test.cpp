@@ -653,6 +653,8 @@ TEST_F(ServiceTest, ListsThatOthersChooseFromTakeNoBlankNames) {
     EXPECT_EQ(Add(LogIn("admin"), "AdminProviderService", list, {{column, " "}}),
               "An entry needs a name");
   }
+  EXPECT_EQ(Add(LogIn("admin"), "DisplayProviderService", "FilmSizeProvider", {}),
+            "The new entry is empty");
 }
 
 TEST_F(ServiceTest, ListsOfStationsCheckWhatTheirFormChecks) {
