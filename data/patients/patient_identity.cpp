@@ -320,15 +320,17 @@ static const DbTable kFormerIdentity("PATIENTIDHISTORY H", {"INTERNALPATIENTID"}
                                      " WHERE P.INTERNALPATIENTID = H.INTERNALPATIENTID)"
                                      " AS MIDDLENAME");
 
-// Devices lack letters or marks of some names, such as "O'Brien". "Mary Ann" may be the first name,
-// or have Ann as the middle one.
+// Devices lack letters or marks of some names, such as "O'Brien". "Mary Ann" or "Mary A" may be the
+// first name, or have Ann as the middle one.
 static bool IsSpelledAs(const DbRow& identity, const std::vector<Name>& names,
                         const std::string& middle_name) {
   const std::string first = identity.AsString("GIVENNAME");
+  const std::string middle = identity.AsString("MIDDLENAME");
   return std::ranges::any_of(names, [&](const Name& name) {
     return IsSpelledAlike(name.last, identity.AsString("FAMILYNAME")) &&
            (IsSpelledAlike(name.first, first) ||
-            IsSpelledAlike(name.first + middle_name, first + identity.AsString("MIDDLENAME")));
+            IsSpelledAlike(name.first + middle_name, first + middle) ||
+            IsSpelledAlike(name.first + middle_name, first + TrimAndTruncate(middle, 1)));
   });
 }
 
