@@ -177,7 +177,7 @@ class TRISStudyInfoService : public TZRSecureRemoteADODataModule, public IRISStu
     const std::string study = PresentStudyUID(*this, AStudyInstanceUID).value_or("");
     CheckSeesPatientsOf(*this, SessionUserID(), {study});
     const StudyEditor editor = Editor(UserName);
-    const std::string modality = TrimAndTruncate(AScheduledModality, 16);
+    const std::string modality = ZRUpperCase(TrimAndTruncate(AScheduledModality, 16));
     Execute(*this, {"UPDATE PATIENTSTUDY SET SCHEDULEDMODALITY = ?, LASTUPDATEUSER = ?,"
                     " CHANGEDBYSESSION = ?"
                     " WHERE STUDYINSTANCEUID = ? AND SCHEDULEDMODALITY IS DISTINCT FROM ?",

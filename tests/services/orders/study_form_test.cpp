@@ -453,6 +453,9 @@ TEST_F(StudyFormTest, AnOlderFormIsSavedWhereItsUserHasChangedIt) {
   Study form = forms_.GetStudyInfo(Uid(1));
   ASSERT_EQ(Post(forms_, form).ErrorMessage, "");  // it has a visit now
   forms_.UpdateScheduledModality(Uid(1), "MR", "", "");
+  const int version = Number("SELECT STUDYVERSION FROM PATIENTSTUDY");
+  forms_.UpdateScheduledModality(Uid(1), "mr", "", "");
+  EXPECT_EQ(Number("SELECT STUDYVERSION FROM PATIENTSTUDY"), version) << "it is MR already";
   form.Symptom = "Pain";
   const auto save = [&](const char* modality) {  // the form stays open
     Study sent = form;
