@@ -133,7 +133,7 @@ class Station:
             raise Fault("The station did not start; the standard error output says why")
         if has_users:
             self.library.DLLStartup()
-            self.library.DLLSetAuthenticateClient(True)
+        self.library.DLLSetAuthenticateClient(has_users)  # the process may have had another station
 
     def close(self):
         self.library.DLLTerminate()
