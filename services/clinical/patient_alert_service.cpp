@@ -190,10 +190,12 @@ class TPatientAlertService : public TZRSecureRemoteADODataModule, public IPatien
 
   // Forms send all alerts of the patient. One that somebody else has deleted meanwhile doesn't come
   // back with them.
-  bool IsGoneAsShown(const TPatientAlertInfo& alert) {
-    const RecordPointer shown = alert_forms.Find(SessionGUID(), alert);
-    return shown.Get() && !kAlerts.Contains(*this, alert.AlertID) &&
-           IsSameRecord(alert, *shown.Get(), TPatientAlertInfo::Type);
+  bool IsGoneAsShown(TPatientAlertInfo alert) {
+    const RecordPointer found = alert_forms.Find(SessionGUID(), alert);
+    const auto* shown = static_cast<const TPatientAlertInfo*>(found.Get());
+    if (!shown || kAlerts.Contains(*this, alert.AlertID)) return false;
+    alert.Username = shown->Username;  // which forms only show
+    return IsSameRecord(alert, *shown, TPatientAlertInfo::Type, "TimeCreated");
   }
 
   // One that somebody has deleted while it was edited comes back under its key, since front ends

@@ -119,6 +119,7 @@ TEST_F(PatientAlertTest, AnOlderFormKeepsWhatAColleagueHasCorrected) {
   ASSERT_EQ(Save({Alert("Deaf", {1})}).ErrorMessage, "");
   TPatientAlertInfoList form = stored_;
   colleague.DeletePatientAlerts({form[0].AlertID});
+  form[0].Username = "";  // forms only show it
   form[1].Text = "Allergic to nuts";
   ASSERT_EQ(service_.SavePatientAlerts(form, failed_, stored_).ErrorMessage, "");
   EXPECT_THAT(Texts(stored_), ElementsAre("Allergic to nuts"));
