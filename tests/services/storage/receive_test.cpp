@@ -945,12 +945,13 @@ TEST_F(ReceiveTest, NamesMeanTheSameInTheLettersOfADevice) {
       " VALUES (4, 3, 'Radiology')");
   Execute("UPDATE RECEIVESERVICE SET USEWINDOWLEVELPRESET = 'Y', WINDOWPRESET = 'BONE'");
   Execute(
-      "INSERT INTO WINDOWLEVEL (ENTRYID, USERID, BODYPARTEXAMINED, PRESET, \"WINDOW\", WINLEVEL)"
-      " VALUES (1, -1, 'HEAD', 'BONE', 1500, 300)");
+      "INSERT INTO WINDOWLEVEL (ENTRYID, USERID, MODALITY, BODYPARTEXAMINED, PRESET, \"WINDOW\","
+      " WINLEVEL) VALUES (1, -1, 'CT', 'HEAD', 'BONE', 1500, 300)");
   const auto image = CTImage().Make();
   image->StudyAttribute.InstitutionName = "EAST CLINIC";
   image->StudyAttribute.DepartmentName = "RADIOLOGY";
   image->SeriesAttribute.BodyPartExamined = "Head";
+  image->SeriesAttribute.Modality = "ct";
   ASSERT_EQ(Receive(Bytes(*image)).StoreStatus, kStored);
   EXPECT_EQ(Text("SELECT INTERNALDEPARTMENTID FROM PATIENTSTUDY WHERE INTERNALSTUDYID <> 2"), "4");
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE INSTITUTIONNAME = 'East Clinic'"), 2);
