@@ -323,8 +323,9 @@ bool FindExposedBackground(Histogram& histogram, std::string_view modality) {
   const int high = F.Above(low, F[mx] - hundredth - 1, mx);
   const int fifth = (high - low) / 5;
   const std::int64_t highest = F[mx] - F[high - fifth];
-  // The breast and teeth may be as bright and fill most of the image, but a background is more
-  // even. Fluoroscopy has dark corners, which are more even than any exposure.
+  // The breast and teeth may be as bright and fill most of the image, but a dark background is more
+  // than twice as even: exposure fades towards the edges. Fluoroscopy has dark corners, which are
+  // more even than any exposure.
   const auto most_even = [&, half_width = std::max((high - low) / 100, 1)](int from, int to) {
     std::int64_t most = 0;
     for (int bin = from; bin <= to; ++bin) most = std::max(most, F.Density(bin, half_width));
@@ -333,7 +334,7 @@ bool FindExposedBackground(Histogram& histogram, std::string_view modality) {
   const bool is_fluoroscopy = modality == "XA" || modality == "RF" || modality == "RG";
   const bool is_exposed = is_fluoroscopy
                               ? highest > F[low + fifth]
-                              : most_even(high - fifth, high) > most_even(mn, low + fifth);
+                              : 2 * most_even(high - fifth, high) > most_even(mn, low + fifth);
   if (!is_exposed || highest <= F[mx] / 5) return false;
   histogram.MaxBin = high;
   return true;

@@ -82,6 +82,17 @@ TEST(AutoWindow, ShowsTheAnatomyBesideDirectExposure) {
   }
 }
 
+// The tube's beam is weaker towards an edge.
+TEST(AutoWindow, ShowsTheBreastBesideUnevenExposure) {
+  const ImageFrame raw = MakeBody({{-600, 120, 80'000}, {2200, 200, 110'000}});
+  for (const char* modality : {"MG", "IO", "PX"}) {
+    const auto window = FindAutoWindow(raw, modality, false, false);
+    ASSERT_TRUE(window);
+    EXPECT_LT(window->Center - window->Width / 2, -600) << modality;
+    EXPECT_GT(window->Center + window->Width / 2, -600) << modality;
+  }
+}
+
 // It isn't taken for direct exposure.
 TEST(AutoWindow, ShowsABrightBreastThatFillsMostOfTheImage) {
   for (const int pixels : {60'000, 150'000, 400'000}) {
