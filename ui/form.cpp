@@ -519,7 +519,8 @@ bool TZRForm::event(QEvent* event) {
       break;
     case QEvent::ScreenChangeInternal:  // reaches docked forms, too
       if (!is_prepared_) break;
-      resizer_.KeepFormSize(FormerBounds().size());
+      // A form that is about to open has its stored size, but isn't zoomed yet.
+      if (isVisible()) resizer_.KeepFormSize(FormerBounds().size());
       ApplyMaxConstraints();
       FollowDensity();
       if (options.AutoScaleOnMonitorMovement) density_timer_.start();

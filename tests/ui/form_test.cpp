@@ -197,6 +197,10 @@ TEST_F(Forms, OpenOnTheMonitorToWhichTheyWereMovedMaximized) {
   next.show();
   EXPECT_EQ(next.screen(), right);
   EXPECT_TRUE(next.isMaximized());
+  next.showNormal();
+  next.windowHandle()->setScreen(left);
+  next.DoResize();
+  EXPECT_EQ(next.size(), QSize(400, 300));
 }
 
 TEST_F(Forms, StayInFullScreenOrMinimizedWhenTheDensityChanges) {
