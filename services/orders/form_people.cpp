@@ -127,6 +127,13 @@ bool HasRole(DbClient& db, const Named& person, int role, int study) {
       .has_value();
 }
 
+bool IsReferred(DbClient& db, int study) {
+  return Value<int>(db,
+                    {"SELECT 1 FROM STUDYPLAYERLIST WHERE INTERNALSTUDYID = ? AND PLAYERTYPE = ?",
+                     study, static_cast<int>(sptReferringPhysician)})
+      .has_value();
+}
+
 bool HasConsultants(DbClient& db, const TRISPhysicianSummaryInfoList& people, int study) {
   const auto roles = Column<IntArray>(db, {"SELECT PLAYERTYPE FROM STUDYPLAYERLIST"
                                            " WHERE INTERNALSTUDYID = ? AND PLAYERTYPE >= ?"
@@ -193,8 +200,11 @@ void AssignPerson(DbClient& db, TStudyPlayerType role, const Person& person, int
   named.player.PlayerType = role;
   if (IsPerformer(role)) named.facility = 0;
   if (HasRole(db, named, static_cast<int>(role), study)) return;
+  // Searches for physicians name no practice. A new order comes from the only one of its physician.
+  const bool is_open =
+      role == sptReferringPhysician && named.facility == 0 && !IsReferred(db, study);
   AssignStudyPlayer(db, named.player, StudiesSharingPlayer(db, role, {study}), named.user_id,
-                    named.facility);
+                    is_open ? std::nullopt : std::optional(named.facility));
 }
 
 void AddConsultants(DbClient& db, const TRISPhysicianSummaryInfoList& people, int study) {

@@ -565,6 +565,9 @@ TEST_F(OrdersTest, AnOrderIsPlacedOnceAndWhole) {
                     {"GIVENNAME", "Ann"},
                     {"FINANCIALTYPEID", 1}});
   const int doctor = AddUser("DOCTOR");
+  Insert("FACILITIES",
+         {{"INTERNALFACILITYID", 3}, {"FACILITYNAME", "Practice"}, {"REFERRING", "Y"}});
+  Insert("USERTOFACILITYMAP", {{"INTERNALFACILITYID", 3}, {"INTERNALUSERID", doctor}});
   Insert("PROCCODES", {{"PROCCODEID", 501}, {"PROCCODENAME", "71250"}, {"ISACTIVE", "Y"}});
   Insert(
       "STUDYTYPEDETAILS",
@@ -593,7 +596,8 @@ TEST_F(OrdersTest, AnOrderIsPlacedOnceAndWhole) {
   EXPECT_EQ(Number("SELECT PATIENTVERSION FROM PATIENTMODULE"), 1) << "as open forms know it";
   const std::string uid = ordered.StudySummaryInfoList[0].StudyInstanceUID;
   EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYPLAYERLIST WHERE PLAYERTYPE >= 5"), 4);
-  EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYPLAYERLIST WHERE PLAYERTYPE = 1 AND USERID = " +
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYPLAYERLIST WHERE PLAYERTYPE = 1"
+                   " AND INTERNALFACILITYID = 3 AND USERID = " +
                    std::to_string(doctor)),
             2);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYTOPROCEDURECODEMAP WHERE COMBINEDMODIFIER = '26TC'"),
