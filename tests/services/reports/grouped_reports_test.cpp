@@ -320,15 +320,17 @@ TEST_F(GroupedReportsTest, AnAmendmentThatIsStoredAsSignedReachesAllExams) {
     EXPECT_EQ(CoObjectStorageService(admin_).StoreObject(report.ToBytes(), "").Message, "");
   };
   sign(*WriteReport(kDraft, "No findings"));
-  Binary file;
-  CoReportRenderService(admin_).GetDICOMObject(
-      kThird, "", signing_.GetReportsToSignList(kThird)[0].SOPInstanceUID, file);
-  const auto object = ReadDicomObject(std::span(file));
-  auto& report = dynamic_cast<TZRDicomSR&>(*object);
-  report.CreateRevisedVersion();
-  EditReport(report, [](TSRDocumentTree* tree) { AddText(tree, "Findings", "A fracture"); });
-  sign(report);
-  EXPECT_EQ(Reports("REPORTCONTENT CONTAINING 'fracture'"), 3);
+  for (const char* amended_in : {kThird, kFirst}) {
+    Binary file;
+    CoReportRenderService(admin_).GetDICOMObject(
+        amended_in, "", signing_.GetReportsToSignList(amended_in)[0].SOPInstanceUID, file);
+    const auto object = ReadDicomObject(std::span(file));
+    auto& report = dynamic_cast<TZRDicomSR&>(*object);
+    report.CreateRevisedVersion();
+    EditReport(report, [&](TSRDocumentTree* tree) { AddText(tree, "Findings", amended_in); });
+    sign(report);
+    EXPECT_EQ(Reports("REPORTCONTENT CONTAINING '" + std::string(amended_in) + "'"), 3);
+  }
 }
 
 TEST_F(GroupedReportsTest, WithoutTheSeriesOfTheSignedReportTheyHaveToBeReadAgain) {
