@@ -12,6 +12,7 @@
 #include "services/base/batch_save.h"
 #include "services/base/details.h"
 #include "services/base/empty_lists.h"
+#include "services/base/film_sizes.h"
 #include "services/base/users.h"
 
 namespace station {
@@ -216,10 +217,8 @@ void SaveDetails(DbClient& db, Protocol& protocol) {
     kPreferences.Insert(db, preferences);
   }
   for (Printer& printer : protocol.HPPrinterInfoList) {
-    if (printer.FilmID > 0) continue;  // HPDisplayService tells the size alone
-    printer.FilmID = Value<int>(db, {"SELECT FILMSIZEID FROM DICOMFILMSIZE WHERE FILMSIZE = ?",
-                                     printer.FilmSize})
-                         .value_or(0);
+    // HPDisplayService tells the size alone.
+    if (printer.FilmID <= 0) printer.FilmID = FindFilmSize(db, printer.FilmSize).value_or(0);
   }
   Replace(db, kPrinters, "HPID", protocol.HPID, protocol.HPPrinterInfoList);
   Replace(db, kSeriesSets, "HPID", protocol.HPID, protocol.HPSSetInfoList);
