@@ -42,6 +42,17 @@ constexpr const char* kFacilitiesSql = R"(
       JOIN FACILITIES F ON F.INTERNALFACILITYID = U.INTERNALFACILITYID
      WHERE ? = 'N' OR F.REFERRING IS DISTINCT FROM 'N')";
 
+// Of a user who is new to the study in this role.
+constexpr const char* kOnlyPracticeSql = R"(
+    SELECT MIN(F.INTERNALFACILITYID)
+      FROM USERTOFACILITYMAP M
+      JOIN FACILITIES F ON F.INTERNALFACILITYID = M.INTERNALFACILITYID AND F.REFERRING = 'Y'
+     WHERE M.INTERNALUSERID = ?
+       AND NOT EXISTS(SELECT 1 FROM STUDYPLAYERLIST P
+                       WHERE P.INTERNALSTUDYID = ? AND P.USERID = M.INTERNALUSERID
+                         AND MINVALUE(P.PLAYERTYPE, 5) = ?)
+    HAVING COUNT(*) = 1)";
+
 constexpr std::pair<TStudyPlayerType, Ref<Person> TPatientStudyInfo::*> kRoles[] = {
     {sptReadingPhysician, &TPatientStudyInfo::ReadingPhysician},
     {sptReferringPhysician, &TPatientStudyInfo::ReferringPhysician},
@@ -127,11 +138,16 @@ bool HasRole(DbClient& db, const Named& person, int role, int study) {
       .has_value();
 }
 
-bool IsReferred(DbClient& db, int study) {
-  return Value<int>(db,
-                    {"SELECT 1 FROM STUDYPLAYERLIST WHERE INTERNALSTUDYID = ? AND PLAYERTYPE = ?",
-                     study, static_cast<int>(sptReferringPhysician)})
-      .has_value();
+// Searches for physicians name no practice: whoever is new to the study comes from the only one.
+// Who was there before stays without one if the user has removed it.
+Named ResolveWithPractice(DbClient& db, TStudyPlayerType role, const Person& person, int study) {
+  Named named = Resolve(db, person);
+  if (named.facility == 0) {
+    named.facility = Value<int>(db, {kOnlyPracticeSql, KnownUser(db, named.player, named.user_id),
+                                     study, static_cast<int>(role)})
+                         .value_or(0);
+  }
+  return named;
 }
 
 bool HasConsultants(DbClient& db, const TRISPhysicianSummaryInfoList& people, int study) {
@@ -142,6 +158,32 @@ bool HasConsultants(DbClient& db, const TRISPhysicianSummaryInfoList& people, in
   return std::ranges::equal(people, roles, [&](const Person& person, int role) {
     return HasRole(db, Resolve(db, person), role, study);
   });
+}
+
+std::vector<Named> ResolveConsultants(DbClient& db, const TRISPhysicianSummaryInfoList& people,
+                                      int study) {
+  std::vector<Named> consultants;
+  for (const Person& person : people) {
+    consultants.push_back(ResolveWithPractice(db, sptConsultingPhysician, person, study));
+  }
+  return consultants;
+}
+
+void WriteConsultants(DbClient& db, const std::vector<Named>& consultants, int study) {
+  // The form may name two of a family, or one person at two facilities.
+  std::vector<Named> added;
+  for (const Named& named : consultants) {
+    const bool is_chosen_twice = std::ranges::any_of(added, [&](const Named& other) {
+      return other.user_id == named.user_id && other.facility == named.facility &&
+             IsSameName(other.player, named.player);
+    });
+    if (is_chosen_twice || IsConsultingPhysician(db, named.player, study, named.user_id)) continue;
+    added.push_back(named);
+  }
+  int type = kFirstConsultingPhysician;
+  for (const Named& named : added) {
+    type = AddConsultingPhysician(db, named.player, study, named.user_id, type, named.facility);
+  }
 }
 
 // Performers work where the study is made, so that no facility goes with them.
@@ -196,37 +238,22 @@ void AssignPerson(DbClient& db, TStudyPlayerType role, const Person& person, int
     UnassignStudyPlayer(db, role, StudiesSharingPlayer(db, role, {study}));
     return;
   }
-  Named named = Resolve(db, person);
+  Named named = role == sptReferringPhysician ? ResolveWithPractice(db, role, person, study)
+                                              : Resolve(db, person);
   named.player.PlayerType = role;
   if (IsPerformer(role)) named.facility = 0;
   if (HasRole(db, named, static_cast<int>(role), study)) return;
-  // Searches for physicians name no practice. A new order comes from the only one of its physician.
-  const bool is_open =
-      role == sptReferringPhysician && named.facility == 0 && !IsReferred(db, study);
   AssignStudyPlayer(db, named.player, StudiesSharingPlayer(db, role, {study}), named.user_id,
-                    is_open ? std::nullopt : std::optional(named.facility));
+                    named.facility);
 }
 
 void AddConsultants(DbClient& db, const TRISPhysicianSummaryInfoList& people, int study) {
-  // The form may name two of a family, or one person at two facilities.
-  std::vector<Named> added;
-  for (const Person& person : people) {
-    Named named = Resolve(db, person);
-    const bool is_chosen_twice = std::ranges::any_of(added, [&](const Named& other) {
-      return other.user_id == named.user_id && other.facility == named.facility &&
-             IsSameName(other.player, named.player);
-    });
-    if (is_chosen_twice || IsConsultingPhysician(db, named.player, study, named.user_id)) continue;
-    added.push_back(std::move(named));
-  }
-  int type = kFirstConsultingPhysician;
-  for (const Named& named : added) {
-    type = AddConsultingPhysician(db, named.player, study, named.user_id, type, named.facility);
-  }
+  WriteConsultants(db, ResolveConsultants(db, people, study), study);
 }
 
 void ReplaceConsultants(DbClient& db, const TRISPhysicianSummaryInfoList& people, int study) {
   if (HasConsultants(db, people, study)) return;
+  const std::vector<Named> consultants = ResolveConsultants(db, people, study);
   std::vector<std::array<DbValue, 3>> present;
   for (OpenQuery row(db, {"SELECT PRESENTSINCE, LASTNAME, FIRSTNAME FROM STUDYPLAYERLIST"
                           " WHERE INTERNALSTUDYID = ? AND PLAYERTYPE >= ?",
@@ -235,7 +262,7 @@ void ReplaceConsultants(DbClient& db, const TRISPhysicianSummaryInfoList& people
     present.push_back({row[0].AsValue(), row[1].AsValue(), row[2].AsValue()});
   }
   UnassignStudyPlayer(db, sptConsultingPhysician, {study});
-  AddConsultants(db, people, study);
+  WriteConsultants(db, consultants, study);
   // Other forms that are open bring back who has come since. They may take away who stays.
   for (const auto& [since, last_name, first_name] : present) {
     Execute(db, {"UPDATE STUDYPLAYERLIST SET PRESENTSINCE = ?"

@@ -225,6 +225,15 @@ TEST_F(StudyFormTest, AFacilityGoesWithThePersonWhoWorksThere) {
   EXPECT_EQ(refer("Grey", 1), 1);
   EXPECT_EQ(refer("Grey", -1), -1) << "the user has removed it";
   EXPECT_EQ(refer("", -1, user), -1) << "though the physician works at no other";
+  EXPECT_EQ(refer("House", -1), -1);
+  EXPECT_EQ(refer("", -1, user), 1) << "chosen from a search, which names none";
+  study.ConsultingPhysicians.Add().InternalUserID = user;
+  for (const int facility : {1, -1, -1}) {  // the user removes it, and changes something else
+    ASSERT_EQ(Post(forms_, study, {.people = true}).ErrorMessage, "");
+    EXPECT_EQ(study.ConsultingPhysicians[0].FacilityInfo->InternalFacilityID, facility);
+    study.ConsultingPhysicians[0].FacilityInfo->InternalFacilityID = -1;
+    study.ConsultingPhysicians.Add().LastName = "House " + std::to_string(facility);
+  }
   refer("", -1, 999);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYPLAYERLIST WHERE PLAYERTYPE = 1"), 0)
       << "a user who has been deleted";
