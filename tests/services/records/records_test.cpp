@@ -166,6 +166,12 @@ TEST_F(RecordsTest, PrioritiesKeepTheirWordsUnderOtherNumbers) {
     EXPECT_EQ(study.Priority, word);
     EXPECT_EQ(StudyNumber("PRIORITY", study.InternalStudyID), number) << word;
   }
+  Insert("PRIORITY", {{"PRIORITYID", 50}, {"PRIORITYNAME", "Emergency"}, {"PRIORITYVALUE", 15}});
+  for (const auto& [name, number] : {std::pair("EMERGENCY", 15), {"Routine", 60}, {"Low", 60}}) {
+    study.Priority = name;
+    study = Save(study);
+    EXPECT_EQ(StudyNumber("PRIORITY", study.InternalStudyID), number) << name;
+  }
 }
 
 // What the form shows in words, and what it can't tell apart, stays as it was.
