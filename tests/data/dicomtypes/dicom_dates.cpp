@@ -48,6 +48,8 @@ TEST(DicomDates, ReadsTimes) {
   } cases[] = {
       {"93000", EncodeTime(9, 30, 0)},
       {"930", EncodeTime(9, 30, 0)},
+      {"11500.5", EncodeTime(1, 15, 0, 500)},
+      {"1:15:00", EncodeTime(1, 15, 0)},
       {"1230", EncodeTime(12, 30, 0)},
       {"12", EncodeTime(12, 0, 0)},
       {"123005.5", EncodeTime(12, 30, 5, 500)},
