@@ -49,7 +49,9 @@ void ComputePlace(Slice& slice) {
   if (slice.number_in_stack > 0) {
     slice.key = slice.number_in_stack;
   } else if (is_valid) {
-    slice.key = slice.normal_position;
+    // Of a film, whose place devices may compute anew for each image, the last digits differ.
+    constexpr double kSamePlace = 0.01;
+    slice.key = std::round(slice.normal_position / kSamePlace);
   } else {
     slice.key = (position[0] + position[1] + position[2]) * Dot(position, position);
   }
