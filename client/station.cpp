@@ -18,14 +18,6 @@ std::filesystem::path FindLibrary() {
   return exists(beside) ? beside : folder.parent_path() / "lib" / "libVexdra.so";
 }
 
-// A front end may change its folder while the station opens further connections to its database,
-// which is a file or "host:path".
-std::string KeepPlace(const std::string& database) {
-  std::error_code error;
-  return std::filesystem::exists(database, error) ? std::filesystem::absolute(database).string()
-                                                  : database;
-}
-
 // The library has one station. A second object would use the first one's database, and take the
 // station away from it when it ends.
 std::atomic<bool> is_up = false;
@@ -38,7 +30,7 @@ Station::Station(const StartOptions& options)
   if (is_up.exchange(true)) throw EStationError("This program has started its station already");
   if (!options.log.empty()) channel_->SetLogFile(absolute(options.log).string());
   try {
-    channel_->Initialize(KeepPlace(options.database), "SYSDBA");
+    channel_->Initialize(options.database, "SYSDBA");
   } catch (const EStationError&) {
     is_up = false;
     throw;

@@ -3,10 +3,12 @@
 
 #include <cstring>
 #include <exception>
+#include <filesystem>
 #include <memory>
 #include <span>
 #include <string>
 #include <string_view>
+#include <system_error>
 #include <utility>
 #include <vector>
 
@@ -29,6 +31,14 @@ namespace {
 
 std::string Text(const char16_t* text) {
   return text ? Utf16ToUtf8(text) : std::string();
+}
+
+// A front end may change its folder while the station opens further connections to its database,
+// which is a file or "host:path".
+std::string KeepPlace(const std::string& database) {
+  std::error_code error;
+  return std::filesystem::exists(database, error) ? std::filesystem::absolute(database).string()
+                                                  : database;
 }
 
 // What a failure must not do is leave the library: it is logged, and the caller gets `otherwise`.
@@ -96,7 +106,7 @@ int32_t DLLInitialize(const char16_t* DBName, const char16_t* DBUserName,
                       const char16_t* DBPassword) {
   return Guarded("DLLInitialize", 1, [&] {
     LogMsg("DLLInitialize Start");
-    InitializeHandler({.DBName = Text(DBName),
+    InitializeHandler({.DBName = KeepPlace(Text(DBName)),
                        .DBUserName = Text(DBUserName),
                        .disc_writing = Text(DBPassword) == "WRITECD_DB"});
     LogMsg("DLLInitialize End");

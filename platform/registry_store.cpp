@@ -19,9 +19,10 @@ constexpr std::string_view kMachineRoot = "HKEY_LOCAL_MACHINE";
 constexpr std::string_view kUserRoot = "HKEY_CURRENT_USER";
 constexpr const char* kStationFolder = "tolvane-station";
 
+// A front end may change its own folder later.
 std::filesystem::path MovedFolder() {
   const char* folder = std::getenv("STATION_REGISTRY");
-  return folder ? folder : "";
+  return folder && *folder ? std::filesystem::absolute(folder) : std::filesystem::path();
 }
 
 std::filesystem::path MachineFolder() {

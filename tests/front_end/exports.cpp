@@ -5,6 +5,7 @@
 #include <atomic>
 #include <cstdlib>
 #include <cstring>
+#include <filesystem>
 #include <string>
 #include <thread>
 #include <vector>
@@ -27,6 +28,7 @@ namespace station {
 namespace {
 
 using ::testing::HasSubstr;
+using ::testing::Not;
 using ::testing::ThrowsMessage;
 
 class ExportsTest : public ::testing::Test {
@@ -194,8 +196,12 @@ TEST_F(ExportsTest, TheStationLearnsOfMonitors) {
                     HasSubstr("MonitorCount 0")));
 }
 
-TEST_F(ExportsTest, ManyThreadsCallAtOnce) {
-  channel_->Initialize(database_.Name(), "SYSDBA");
+TEST_F(ExportsTest, ManyThreadsCallAtOnceAfterTheProgramChangedItsFolder) {
+  const std::filesystem::path folder = std::filesystem::current_path();
+  std::filesystem::current_path(database_.File().parent_path());
+  const bool is_file = database_.Name() == database_.File();
+  channel_->Initialize(is_file ? "station.fdb" : database_.Name(), "SYSDBA");
+  std::filesystem::current_path(folder);
   std::atomic<int> answered = 0;
   std::vector<std::jthread> threads;
   for (int i = 0; i < 16; ++i) {
@@ -209,6 +215,7 @@ TEST_F(ExportsTest, ManyThreadsCallAtOnce) {
   }
   threads.clear();
   EXPECT_EQ(answered, 1600);
+  EXPECT_THAT(ReadWholeFile(folder_ / "station.log"), Not(HasSubstr("No such file")));
 }
 
 }  // namespace

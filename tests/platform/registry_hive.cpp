@@ -8,6 +8,8 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <cstdlib>
+#include <filesystem>
 #include <system_error>
 #include <thread>
 
@@ -238,6 +240,18 @@ TEST(RegistryStore, ImportsIntoBothHivesOrNotAtAll) {
                                    std::pair(R"(HKEY_CURRENT_USER\SOFTWARE\A)", "user")}) {
     EXPECT_EQ(other.HiveOf(key).Find(key, "x"), Text(value));
   }
+}
+
+TEST(RegistryStore, StaysInItsFolderWhenTheProgramChangesItsOwn) {
+  const TempFolder folder;
+  const std::filesystem::path before = std::filesystem::current_path();
+  std::filesystem::current_path(folder.Path());
+  setenv("STATION_REGISTRY", "registry", 1);
+  RegistryStore store;
+  std::filesystem::current_path(before);
+  unsetenv("STATION_REGISTRY");
+  store.HiveOf(kKey).Set(kKey, "x", Text("1"));
+  EXPECT_EQ(RegistryStore(folder / "registry").HiveOf(kKey).Find(kKey, "x"), Text("1"));
 }
 
 }  // namespace
