@@ -56,13 +56,14 @@ bool HasCopy(DbClient& db, const std::string& report_uid, int study) {
       .has_value();
 }
 
-// Of the signed version that this one amends.
+// Of a signed version that this one amends. The study may have missed those between them.
 bool HasCopyOfFormer(DbClient& db, const std::string& report_uid, int study) {
   return Value<int>(db, {"SELECT FIRST 1 1 FROM GENERALSERIES G"
                          " JOIN SERIESOBJECTS O ON O.SERIESINSTANCEUID = G.SERIESINSTANCEUID"
                          " JOIN COPIES_OF_REPORT(O.SOPINSTANCEUID) C ON 1 = 1"
                          " WHERE G.INTERNALSTUDYID = ? AND G.MODALITY IN ('SR', 'DOC')"
-                         " AND IS_SIGNED(O.SOPINSTANCEUID) AND SIGNED_VERSION_AFTER(C.COPY) = ?",
+                         " AND IS_SIGNED(O.SOPINSTANCEUID)"
+                         " AND ? IN (SELECT LATER FROM SIGNED_VERSIONS_AFTER(C.COPY))",
                          study, report_uid})
       .has_value();
 }

@@ -320,16 +320,27 @@ TEST_F(GroupedReportsTest, AnAmendmentThatIsStoredAsSignedReachesAllExams) {
     EXPECT_EQ(CoObjectStorageService(admin_).StoreObject(report.ToBytes(), "").Message, "");
   };
   sign(*WriteReport(kDraft, "No findings"));
-  for (const char* amended_in : {kThird, kFirst}) {
+  const auto amend = [&](const std::string& study, const std::string& uid, const char* text) {
     Binary file;
-    CoReportRenderService(admin_).GetDICOMObject(
-        amended_in, "", signing_.GetReportsToSignList(amended_in)[0].SOPInstanceUID, file);
+    CoReportRenderService(admin_).GetDICOMObject(study, "", uid, file);
     const auto object = ReadDicomObject(std::span(file));
     auto& report = dynamic_cast<TZRDicomSR&>(*object);
     report.CreateRevisedVersion();
-    EditReport(report, [&](TSRDocumentTree* tree) { AddText(tree, "Findings", amended_in); });
+    EditReport(report, [&](TSRDocumentTree* tree) { AddText(tree, "Findings", text); });
     sign(report);
-    EXPECT_EQ(Reports("REPORTCONTENT CONTAINING '" + std::string(amended_in) + "'"), 3);
+    EXPECT_EQ(Reports("REPORTCONTENT CONTAINING '" + std::string(text) + "'"), 3);
+  };
+  for (const char* amended_in : {kThird, kFirst}) {
+    amend(amended_in, signing_.GetReportsToSignList(amended_in)[0].SOPInstanceUID, amended_in);
+  }
+
+  // A new title makes another version, which the other exams don't get.
+  std::string uid = signing_.GetReportsToSignList(kFirst)[0].SOPInstanceUID;
+  CoSRInfoService(admin_).UpdateReportTypeAndTitle(kFirst, std::string(uid), 1, "CT", uid);
+  amend(kFirst, uid, "A fracture");
+  CoStudyGroupService(admin_).DeleteStudyGroup(kFirst);
+  for (const std::string study : {kStudy, kFirst, kThird}) {
+    EXPECT_EQ(signing_.GetReportsToSignList(study).size(), 1) << study;
   }
 }
 
