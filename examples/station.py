@@ -5,9 +5,9 @@
     answer = station.call(session, "Service", "Operation", Parameter=value)
     station.close()
 
-Records are dictionaries, absent values None, enumerations the names of their values, and dates days
-since 1899-12-30. "@class" names a record that descends from the declared one. contract/README.md
-tells what a message looks like.
+Records are dictionaries, absent values None, enumerations the names of their values, dates days
+since 1899-12-30, and amounts of money ten-thousandths: 1250000 is 125.00. "@class" names a record
+that descends from the declared one. contract/README.md tells what a message looks like.
 """
 import ctypes
 import os
