@@ -194,7 +194,7 @@ class TDICOMImportService : public TZRSecureRemoteADODataModule, public IDICOMIm
     const auto owner =
         Value<int>(*this, {"SELECT INTERNALPATIENTID FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = ?",
                            PresentStudyUID(*this, study_uid).value_or(study_uid)});
-    return owner && !HasComeAs(*Connection(), *owner, {Trim(patient_id), Trim(issuer)});
+    return owner && !HasComeAs(*Connection(), *owner, {patient_id, issuer});
   }
 
   // Nothing unless the object is a video that is there, and that the user may see.

@@ -1440,7 +1440,9 @@ TEST_F(PatientMergeTest, NothingIsMergedWithWhomNobodyKnows) {
       ThrowsMessage<std::exception>(HasSubstr("Could not find Patient with Patient ID NOBODY")));
   for (const char* const same : {"OLD", "old"}) EXPECT_NO_THROW(Merge("OLD", same));
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE PATIENTID = 'OLD'"), 1);
-  for (int i = 0; i < 2; ++i) EXPECT_NO_THROW(Merge("OLD", "NEW")) << "asked for again";
+  for (const char* const typed : {"OLD", "OLD", " old "}) {
+    EXPECT_NO_THROW(Merge(typed, "NEW")) << "asked for again";
+  }
 }
 
 // The scanner has sent one exam as two studies, the second one with codes of its own.
