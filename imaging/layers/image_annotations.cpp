@@ -152,10 +152,12 @@ void AddImageAnnotations(const std::vector<TAnnotations>& levels, const WantedAn
     }
     return calc.Fits(wanted.MostCoverage);
   };
-  // A line that is too wide may be on all levels, as the patient's name: then a part has to do.
+  // A line that is too wide may be on all levels, as the patient's name: then a part has to do, if
+  // that doesn't cover a small picture.
   for (const bool is_any_missing : {false, true}) {
     for (const TAnnotations& level : levels) {
-      if (add(level, /*with_plane=*/true) && (is_any_missing || calc.IsComplete())) return;
+      if (!add(level, /*with_plane=*/true)) continue;
+      if (calc.IsComplete() || (is_any_missing && calc.Fits(wanted.MostCoverage / 4))) return;
     }
   }
   if (levels.empty() || add(levels.back(), /*with_plane=*/false) || wanted.LastLevelAnyway) return;

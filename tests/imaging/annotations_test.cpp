@@ -20,10 +20,12 @@
 namespace station {
 namespace {
 
+using testing::AllOf;
 using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsSupersetOf;
+using testing::Not;
 using testing::SizeIs;
 using testing::StartsWith;
 
@@ -213,6 +215,13 @@ TEST_F(AnnotationLayout, ANameThatIsTooWideHidesNoOtherText) {
       {Template("%", 1, {name + "\r\nID", "", hospital + "\r\ndate"}), Template("%", 2, {name})},
       {}, image, plCenter, calc_);
   EXPECT_THAT(Shown(calc_), IsSupersetOf({"ID", "date"}));
+  TAnnotationCalc small(canvas_, font_, {128, 128});  // such as a slice of PET
+  std::string lines;
+  for (int i = 0; i < 6; ++i) lines += "\r\nSeries";
+  AddImageAnnotations({Template("%", 1, {name + lines, "", hospital}), Template("%", 2, {name})},
+                      {}, image, plCenter, small);
+  EXPECT_THAT(Shown(small), AllOf(Contains(StartsWith("WW")), Not(Contains("Series"))))
+      << "hardly anything is seen of the image";
   TAnnotationCalc tiny(canvas_, font_, {30, 100});
   AddImageAnnotations({Template("%", 1, {name})}, {}, image, plCenter, tiny);
   EXPECT_THAT(Shown(tiny), SizeIs(0)) << "points on the picture, which tell no name";
