@@ -58,6 +58,8 @@ class TClinicalDecisionSupportService : public TZRSecureRemoteADODataModule,
                      OldSuccessIDs,
                      {.details =
                           [this](const TClinicalDecisionSupportInfo& rule) {
+                            RequireName(&TClinicalDecisionSupportInfo::ClinSuppName,
+                                        "A rule needs a name")(rule);
                             if (rule.IsActive) CheckCriteria(*this, rule);
                             SaveRoles(rule);
                           },
@@ -78,7 +80,8 @@ class TClinicalDecisionSupportService : public TZRSecureRemoteADODataModule,
             {"DELETE FROM CLINSUPPROLES WHERE INTERNALCLINSUPPID = ?", rule.InternalClinSuppID});
     for (const TCodeSummaryInfo& role : rule.RoleList) {
       if (role.InternalCodeID <= 0) continue;
-      Execute(*this, {"INSERT INTO CLINSUPPROLES (INTERNALCLINSUPPID, ROLEID) VALUES (?, ?)",
+      Execute(*this, {"UPDATE OR INSERT INTO CLINSUPPROLES (INTERNALCLINSUPPID, ROLEID)"
+                      " VALUES (?, ?) MATCHING (INTERNALCLINSUPPID, ROLEID)",
                       rule.InternalClinSuppID, role.InternalCodeID});
     }
   }

@@ -45,6 +45,9 @@ TEST_F(DecisionSupportTest, FindsTheRulesThatAPatientMeets) {
   IntArray keys;
   const auto posted = service.PostClinicalDecisionSupport(rules, {}, saved, refused, keys);
   ASSERT_EQ(saved.size(), 7u) << posted.ErrorMessage;
+  TClinicalDecisionSupportInfo shown;
+  service.GetClinicalDecisionSupportInfoByID(saved[0].InternalClinSuppID, shown);
+  EXPECT_EQ(shown.RoleList.size(), 1u);
   std::vector<std::string> names;
   for (const auto& rule : service.GetClinicalDecisionSupportByPatientIDAndRoleID(patient, 1)) {
     names.push_back(rule.ClinSuppName);
@@ -79,6 +82,7 @@ TEST_F(DecisionSupportTest, RefusesAMistypedConditionAndGoesOnWithoutAStoredOne)
   EXPECT_EQ(
       post(Rule("No day", "PM.BIRTHDATE > '31.04.1960'")),
       "The condition of No day can't be used: A text stands where a number or a date has to be.");
+  EXPECT_EQ(post(Rule(" ", "")), "A rule needs a name");
   TClinicalDecisionSupportInfo draft = Rule("Draft", "PM.SEX =");
   draft.IsActive = false;
   EXPECT_EQ(post(draft), "");
