@@ -46,6 +46,7 @@ struct ClinicalRecord {
   SqlName date;  // empty when entries count whenever they were made
   SqlName name;
   SqlName comparison;
+  SqlName long_name = "";  // of entries whose name is a code; either finds them
 };
 constexpr ClinicalRecord kRecords[] = {
     {plotAllergies, &TPatientListQueryInfo::Allergy, ", PA.ALLERGYNAME AS ALLERGY",
@@ -62,10 +63,12 @@ constexpr ClinicalRecord kRecords[] = {
      " AND PM.DRUGNAME IS NOT NULL",
      "PM.PRESCRIPTIONDATE", "PM.DRUGNAME", "COLLATE UNICODE_CI ="},
     {plotLabResult, &TPatientListQueryInfo::TestName,
-     ", PL.TESTNAME AS LABTESTNAME, PL.RESULTNAME AS LABRESULTNAME,"
-     " PL.RESULTVALUE AS LABRESULTVALUE, PL.RESULTUNIT AS LABRESULTUNIT",
-     "PATIENTLABRESULT PL ON PL.INTERNALPATIENTID = P.INTERNALPATIENTID", "PL.TESTREPORTDATE",
-     "PL.TESTNAME", "COLLATE UNICODE_CI STARTING WITH"},
+     ", COALESCE(PT.LONGCOMMONNAME, PL.TESTNAME) AS LABTESTNAME, PL.RESULTNAME AS LABRESULTNAME,"
+     " PL.RESULTVALUE AS LABRESULTVALUE, PL.RESULTUNIT AS LABRESULTUNIT,"
+     " PL.RESULTVALUE IS NOT NULL OR PL.RESULTNAME > '' AS LABRESULTVALUEISVALID",
+     "(PATIENTLABRESULT PL LEFT JOIN LOINC PT ON PT.LOINC_NUM = PL.TESTNAME)"
+     " ON PL.INTERNALPATIENTID = P.INTERNALPATIENTID",
+     "PL.TESTREPORTDATE", "PL.TESTNAME", "COLLATE UNICODE_CI STARTING WITH", "PT.LONGCOMMONNAME"},
 };
 
 // The date so many years ago, of which some front ends name more than there were; 28 February on
@@ -127,7 +130,10 @@ void AddRecord(TSQLSelect& search, const ClinicalRecord& record,
   search.AddExplicitJoin(join);
   TSQLSubCriteria any;
   for (const std::string& name : names) {
-    any.AddOptionalCriteria({"%s %s ?", record.name, record.comparison, name});
+    for (const SqlName column : {record.name, record.long_name}) {
+      if (column.Text().empty()) continue;
+      any.AddOptionalCriteria({"%s %s ?", column, record.comparison, name});
+    }
   }
   search.AddCriteria(any.SQLSubCriteria());
   if (is_shown && entries != Entries::Any) {
@@ -176,6 +182,10 @@ TSQLSelect Compose(const Sql& columns, const TPatientListQueryInfo& wanted,
   const ClinicalRecord* shown = Shown(wanted);
   if (shown && entries != Entries::None) search.AddOrder({"%s", shown->name});
   search.AddOrder({"%s", key});
+  // Of several results of a test, the latest one counts.
+  if (shown && entries != Entries::None && !shown->date.Text().empty()) {
+    search.AddOrder({"%s DESC", shown->date});
+  }
   return search;
 }
 
@@ -295,7 +305,6 @@ TPatientListSearchResultInfo ListPatients(DbClient& db,
       TPatientRecordInfo& patient = result.PatientRecordInfoList.Add();
       reader.Read(row, patient);
       if (patient.Birthdate != kNoDate) patient.Age = YearsBetweenDates(patient.Birthdate, Now());
-      patient.LabResultValueIsValid = !patient.LabResultName.empty();
     }
   }
   return result;

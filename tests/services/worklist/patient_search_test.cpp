@@ -520,6 +520,29 @@ TEST_F(PatientSearchTest, ProblemsMedicationsAndResultsAreSearchedToo) {
   EXPECT_THAT(List(wanted), IsEmpty());
 }
 
+TEST_F(PatientSearchTest, ResultsAreListedByTheNamesOfTheirTests) {
+  Execute("INSERT INTO LOINC (LOINC_NUM, LONGCOMMONNAME) VALUES ('2160-0', 'Creatinine in serum')");
+  const std::pair<const char*, double> results[] = {
+      {"2024-01-05", 0.9}, {"2024-02-05", 2.4}, {"2023-01-05", 1.1}};
+  for (const auto& [day, value] : results) {
+    Execute(
+        "INSERT INTO PATIENTLABRESULT (INTERNALPATIENTID, TESTNAME, RESULTVALUE, TESTREPORTDATE)"
+        " SELECT INTERNALPATIENTID, '2160-0', :RESULT, :DAY FROM PATIENTMODULE"
+        " WHERE PATIENTID = 'P1'",
+        {{"RESULT", value}, {"DAY", day}});
+  }
+  for (const char* test : {"creat", "2160"}) {
+    TPatientListQueryInfo wanted;
+    wanted.Option = TPatientListOptionType::plotLabResult;
+    wanted.TestName = test;
+    ASSERT_THAT(List(wanted), ElementsAre("P1")) << test;
+    const TPatientRecordInfo& found = list_.PatientRecordInfoList[0];
+    EXPECT_EQ(found.LabTestName, "Creatinine in serum");
+    EXPECT_EQ(found.LabResultValue, 2.4) << "the latest";
+    EXPECT_TRUE(found.LabResultValueIsValid);
+  }
+}
+
 class StudyLookupTest : public WorklistTest {};
 
 TEST_F(StudyLookupTest, CountsObjectsAndFindsRecentStudies) {
