@@ -3,6 +3,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "contract/priority.h"
 #include "platform/exported.h"
@@ -16,6 +17,13 @@ class DbConnection;
 struct VEXDRA_EXPORTED TZRPriorityListModel {
   TZRPriorityInfoList priorities;
 
+  // What some were called before. Devices, and forms with words of their own, go on with that.
+  struct FormerName {
+    std::string name;
+    int priority_id;
+  };
+  std::vector<FormerName> former_names;
+
   // The most urgent first.
   static TZRPriorityListModel Read(DbConnection& connection);
 
@@ -26,7 +34,7 @@ struct VEXDRA_EXPORTED TZRPriorityListModel {
   // Of a value between two priorities, the name of the more urgent one; empty without priorities.
   std::string GetPriorityName(int value) const;
   // Forms of records and DICOM objects have words of their own, which stand for 0, 5, 10 and 20
-  // (dicom_codes.h). Where the list has their names, it may give them other numbers.
+  // (dicom_codes.h). Where the list has, or had, their names, it may give them other numbers.
   int FromWordNumber(int number) const;
   int ToWordNumber(int value) const;  // of the word that comes closest
   // The least urgent one; null without priorities.

@@ -18,11 +18,18 @@ TZRPriorityListModel TZRPriorityListModel::Read(DbConnection& connection) {
     priority.PriorityValue = query[2].AsInteger();
     priority.FontColor = query[3].AsInteger();
   }
+  DbStatement former(connection, "SELECT NAME, PRIORITYID FROM FORMERPRIORITY");
+  for (former.Open(); former.Fetch();) {
+    model.former_names.push_back({former[0].AsString(), former[1].AsInteger()});
+  }
   return model;
 }
 
 int TZRPriorityListModel::FromWordNumber(int number) const {
-  return GetPriorityValue(PriorityToReqProcPriority(number)).value_or(number);
+  constexpr int kRoutine = 20;  // which nothing is less urgent than
+  if (const auto named = GetPriorityValue(PriorityToReqProcPriority(number))) return *named;
+  const TZRPriorityInfo* const lowest = number == kRoutine ? FindLowestPriority() : nullptr;
+  return lowest ? lowest->PriorityValue : number;
 }
 
 int TZRPriorityListModel::ToWordNumber(int value) const {

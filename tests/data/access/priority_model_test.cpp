@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "database/connection/db_connection.h"
+#include "database/connection/db_statement.h"
 #include "tests/support/test_database.h"
 
 namespace station {
@@ -32,6 +33,26 @@ TEST(PriorityListModelTest, NamesAndValuesOfANewStation) {
   EXPECT_EQ(model.GetPriorityName(7), "HIGH");
   EXPECT_EQ(model.GetPriorityName(25), "ROUTINE");
   EXPECT_EQ(model.FindLowestPriority()->PriorityName, "ROUTINE");
+}
+
+TEST(PriorityListModelTest, WordsFollowAListOfThePracticesOwn) {
+  const TestDatabase database;
+  DbConnection connection({.login = database.Login()});
+  connection.Open();
+  const auto change = [&](const char* sql) { DbStatement(connection, sql).Execute(); };
+  change(
+      "UPDATE PRIORITY SET PRIORITYNAME = 'URGENT', PRIORITYVALUE = 21"
+      " WHERE PRIORITYNAME = 'HIGH'");
+  change("UPDATE PRIORITY SET PRIORITYVALUE = 30 WHERE PRIORITYNAME = 'ROUTINE'");
+  const TZRPriorityListModel renamed = TZRPriorityListModel::Read(connection);
+  EXPECT_EQ(renamed.FromWordNumber(5), 21);
+  EXPECT_EQ(renamed.ToWordNumber(21), 5);
+
+  change("DELETE FROM PRIORITY WHERE PRIORITYVALUE <> 21");
+  change("INSERT INTO PRIORITY (PRIORITYID, PRIORITYNAME, PRIORITYVALUE) VALUES (9, 'NORMAL', 40)");
+  const TZRPriorityListModel replaced = TZRPriorityListModel::Read(connection);
+  EXPECT_EQ(replaced.FromWordNumber(20), 40);
+  EXPECT_EQ(replaced.ToWordNumber(40), 20);
 }
 
 TEST(PriorityListModelTest, NothingIsMoreUrgentThanTheFirst) {
