@@ -255,6 +255,7 @@ void TZRPSAttribute::AddFigure(std::size_t layer, const NewFigure& figure,
   added->setGraphicType(figure.Type);
   added->setFilled(figure.Filled);
   added->setGraphicShowAnnotation(figure.ShowAnnotation);
+  if (figure.IsPlumbLine) added->setGraphicDetail("PLUMBLINE");
   AddGraphicObject(layer, std::move(added), applicability);
 }
 

@@ -193,6 +193,7 @@ struct VEXDRA_EXPORTED TZRPSAttribute : TZRPSDisplayAttributes {
     TFloat64PointArray Points;
     bool Filled = false;
     bool ShowAnnotation = true;  // what it measures
+    bool IsPlumbLine = false;    // of two points: an arrow through both to the edge of the picture
   };
   void AddFigure(std::size_t layer, const NewFigure& figure,
                  QuennicApplicability applicability = QUENNIC_CURRENT_FRAME);

@@ -1007,16 +1007,12 @@ TEST_F(PictureTest, StoredTextsKeepOffLaterFigures) {
   EXPECT_LE(right_edge(), 24) << "where the second one is now";
   picture_.Undo();
   // A plumb line goes on to the edge of the picture.
-  for (const auto& [detail, end, is_off] :
-       {std::tuple("", 8.f, true), {"", 31.f, false}, {"PLUMBLINE", 8.f, false}}) {
-    auto line = std::make_unique<quennic::DVPSGraphicObject>();
-    const float points[] = {27, 1, 27, end};
-    line->setData(2, points, QUENNIC_UNITS_PIXEL);
-    line->setGraphicType(QUENNIC_FIGURE_POLYLINE);
-    line->setGraphicDetail(detail);
-    picture_.Add("Line",
-                 [&](TZRPSAttribute& state) { state.AddGraphicObject(0, std::move(line)); });
-    EXPECT_EQ(right_edge() > 24, is_off) << detail << end;
+  for (const auto& [is_plumb_line, end, is_off] :
+       {std::tuple(false, 8., true), {false, 31., false}, {true, 8., false}}) {
+    picture_.Add("Line", [&](TZRPSAttribute& state) {
+      state.AddFigure(0, {.Points = {{27, 1}, {27, end}}, .IsPlumbLine = is_plumb_line});
+    });
+    EXPECT_EQ(right_edge() > 24, is_off) << is_plumb_line << end;
     picture_.Undo();
   }
   picture_.Add("Text", [](TZRPSAttribute& state) {
