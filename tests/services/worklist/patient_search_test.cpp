@@ -577,6 +577,8 @@ TEST_F(StudyLookupTest, CountsObjectsAndFindsRecentStudies) {
   EXPECT_EQ(recent[0].ScheduleTime, EncodeDate(2023, 12, 1));
   EXPECT_EQ(recent[1].ScheduleTime, start + 9) << "booked";
   EXPECT_EQ(service.FindRecentStudy("admin", start, start, 5).size(), 1u);
+  Execute("UPDATE STUDYACCESS SET ACCESSTIME = DATEADD(9 HOUR TO ACCESSTIME)");
+  EXPECT_EQ(service.FindRecentStudy("admin", start, start, 5).size(), 1u) << "all of that day";
   EXPECT_EQ(service.FindRecentStudy("admin", start, start + 5, 1).size(), 1u);
   EXPECT_THROW(service.FindRecentStudy("", start, start, 1), EPatientAndStudyQuery);
   EXPECT_THROW(service.FindRecentStudy("admin", start, start - 1, 1), EPatientAndStudyQuery);
