@@ -335,9 +335,11 @@ TEST_F(GroupedReportsTest, AnAmendmentThatIsStoredAsSignedReachesAllExams) {
   }
 
   // A new title makes another version, which the other exams don't get.
-  std::string uid = signing_.GetReportsToSignList(kFirst)[0].SOPInstanceUID;
+  const auto latest = [this] { return signing_.GetReportsToSignList(kFirst)[0].SOPInstanceUID; };
+  Sign(kFirst, Change(kFirst, latest()));
+  std::string uid = latest();
   CoSRInfoService(admin_).UpdateReportTypeAndTitle(kFirst, std::string(uid), 1, "CT", uid);
-  amend(kFirst, uid, "A fracture");
+  amend(kFirst, uid, "Two fractures");
   CoStudyGroupService(admin_).DeleteStudyGroup(kFirst);
   for (const std::string study : {kStudy, kFirst, kThird}) {
     EXPECT_EQ(signing_.GetReportsToSignList(study).size(), 1) << study;
