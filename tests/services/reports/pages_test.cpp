@@ -224,6 +224,7 @@ TEST_F(PageTest, ShowsWhoHasAmendedIt) {
     SignWaitingReports(ServerConnection());
     TSignReportInfoList list;
     CoSignReportService(house).GetVerifiedReports({uid}, list);
+    EXPECT_TRUE(list[0].IsVerified);
     return PagesOf(Render(house, list[0].NewSOPInstanceUID, 17));
   };
   const auto count = [](const std::string& page) {
