@@ -122,6 +122,14 @@ TEST_F(PriorityServiceTest, ExamsFollowTheirPriorityToAnotherNumber) {
   EXPECT_EQ(Number("SELECT PRIORITY FROM PATIENTSTUDY WHERE INTERNALSTUDYID = 3"), 30);
 }
 
+TEST_F(PriorityServiceTest, NewExamsAreRoutineInAListOfThePracticesOwn) {
+  Post({Priority(-1, "EMERGENCY", 100), Priority(-2, "NORMAL", 200)}, {1, 2});
+  Execute("INSERT INTO PATIENTSTUDY (INTERNALSTUDYID) VALUES (1)");
+  Execute("INSERT INTO PATIENTSTUDY (INTERNALSTUDYID, PRIORITY) VALUES (2, 20)");
+  Execute("INSERT INTO PATIENTSTUDY (INTERNALSTUDYID, PRIORITY) VALUES (3, 100)");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE PRIORITY = 200"), 2);
+}
+
 // Otherwise nobody could tell the exams of the two apart when one gets its number back.
 TEST_F(PriorityServiceTest, KeepsItsExamsApartFromThoseOfAnother) {
   Execute("INSERT INTO PATIENTSTUDY (INTERNALSTUDYID, PRIORITY) VALUES (1, 10)");
