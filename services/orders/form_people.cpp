@@ -170,11 +170,12 @@ std::vector<Named> ResolveConsultants(DbClient& db, const TRISPhysicianSummaryIn
 }
 
 void WriteConsultants(DbClient& db, const std::vector<Named>& consultants, int study) {
-  // The form may name two of a family, or one person at two facilities.
+  // The form may name two of a family, or one person at two facilities. Searches name none.
   std::vector<Named> added;
   for (const Named& named : consultants) {
     const bool is_chosen_twice = std::ranges::any_of(added, [&](const Named& other) {
-      return other.user_id == named.user_id && other.facility == named.facility &&
+      return other.user_id == named.user_id &&
+             (other.facility == named.facility || named.facility == 0) &&
              IsSameName(other.player, named.player);
     });
     if (is_chosen_twice || IsConsultingPhysician(db, named.player, study, named.user_id)) continue;

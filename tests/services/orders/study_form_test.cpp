@@ -227,7 +227,11 @@ TEST_F(StudyFormTest, AFacilityGoesWithThePersonWhoWorksThere) {
   EXPECT_EQ(refer("", -1, user), -1) << "though the physician works at no other";
   EXPECT_EQ(refer("House", -1), -1);
   EXPECT_EQ(refer("", -1, user), 1) << "chosen from a search, which names none";
-  study.ConsultingPhysicians.Add().InternalUserID = user;
+  for (int chosen_again = 0; chosen_again < 2; ++chosen_again) {
+    study.ConsultingPhysicians.Add().InternalUserID = user;
+    ASSERT_EQ(Post(forms_, study, {.people = true}).ErrorMessage, "");
+    EXPECT_EQ(study.ConsultingPhysicians.size(), 1);
+  }
   for (const int facility : {1, -1, -1}) {  // the user removes it, and changes something else
     ASSERT_EQ(Post(forms_, study, {.people = true}).ErrorMessage, "");
     EXPECT_EQ(study.ConsultingPhysicians[0].FacilityInfo->InternalFacilityID, facility);
