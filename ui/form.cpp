@@ -107,11 +107,12 @@ AllDockSizes DockSizesAt(const QMainWindow& form, double factor) {
 }
 
 // Qt passes on only to what still lies in a form that it may paint again. What has become a window
-// of its own since would stay blank.
+// of its own since would stay blank, and a picture of it where it was.
 void ResumeDrawing(QWidget* form) {
   if (form) form->setUpdatesEnabled(true);
   for (QWidget* window : QApplication::topLevelWidgets()) {
     if (!window->testAttribute(Qt::WA_ForceUpdatesDisabled)) window->setUpdatesEnabled(true);
+    window->update();
   }
 }
 

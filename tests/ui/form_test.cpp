@@ -445,6 +445,26 @@ TEST_F(Forms, PaintWhatWasTakenOutOfThemDuringALock) {
   EXPECT_TRUE(docked.name->updatesEnabled());
 }
 
+TEST_F(Forms, KeepNoPictureOfWhatWasClosedDuringItsLock) {
+  PatientForm form;
+  auto* const docked = new PatientForm;
+  docked->setParent(form.centralWidget(), Qt::Widget);
+  docked->setStyleSheet("background: red");
+  docked->setGeometry(0, 0, 50, 50);
+  form.show();
+  const auto is_red = [&] {
+    Wait(50ms);
+    const QImage seen = form.screen()->grabWindow(form.winId()).toImage();
+    const QPoint place = form.centralWidget()->pos() + QPoint(25, 25);
+    return seen.pixelColor(place) == Qt::red;
+  };
+  EXPECT_TRUE(is_red());
+  DrawingLock lock = docked->LockFormDrawing(false);
+  docked->close();
+  lock.reset();
+  EXPECT_FALSE(is_red());
+}
+
 TEST_F(Forms, KeepLimitsOfTheirSizeOnEveryMonitor) {
   for (const bool is_limited : {true, false}) {
     PatientForm fixed;
