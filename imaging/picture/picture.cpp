@@ -111,7 +111,9 @@ void TZRPicture::MeasureAnew() {
   const StoredPresentation stored(Attached());
   const std::string uid = image_->SeriesObjectAttribute.SOPInstanceUID();
   if (has_old_layers_) ReadLayers();
-  for (int frame = 0; frame < image_->ImageAttribute.NumberOfFrames(); ++frame) {
+  const int frames = image_->ImageAttribute.NumberOfFrames();
+  for (int i = 1; i <= frames; ++i) {
+    const int frame = (frame_ + i) % frames;  // marks for all of them tell of the one that is seen
     const Layers others = frame == frame_ ? Layers() : stored.Annotations(uid, frame);
     const Layers& marks = frame == frame_ ? annotations_ : others;
     if (marks.empty()) continue;

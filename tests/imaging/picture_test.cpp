@@ -587,6 +587,15 @@ TEST_F(PictureTest, AFigureMeasuresTheFrameItIsAddedTo) {
   }
   ASSERT_EQ(texts.size(), 2u);
   EXPECT_EQ(texts[0], texts[1]);
+
+  picture.SetFrame(0);
+  state->PSAttribute.SetApplyEntireFrameset(0, true);
+  TZRPSDisplayedAreaInfo info = picture.DicomPS()->PSAttribute.DisplayedAreaInfo();
+  info.PresentationPixelSpacing = {5, 5};
+  state->PSAttribute.SetDisplayedAreaInfo(info);
+  const std::string text = state->PSAttribute.State()->annotations.at(0)->texts.at(0)->getText();
+  EXPECT_NE(text.find("cm"), text.npos);
+  EXPECT_EQ(text.find("Mean: 0"), text.npos) << "that of the black frame: " << text;
 }
 
 TEST_F(PictureTest, TellsOfItselfAtTheTop) {
