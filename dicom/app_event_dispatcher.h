@@ -33,21 +33,21 @@ class ApplicationEvent {
     return hooked;
   }
 
-  // In the order in which they were hooked.
+  // In the order in which they were hooked. One that another handler has unhooked isn't called.
   void Fire(Args... args) const {
-    for (const auto& handler : Handlers()) (*handler)(args...);
+    for (const auto& hooked : Handlers()) {
+      if (const auto handler = hooked.lock()) (*handler)(args...);
+    }
   }
 
-  std::size_t HandlerCount() const { return Handlers().size(); }
+  std::size_t HandlerCount() const {
+    return std::ranges::count_if(Handlers(), [](const auto& each) { return !each.expired(); });
+  }
 
  private:
-  std::vector<std::shared_ptr<const Handler>> Handlers() const {
+  std::vector<std::weak_ptr<const Handler>> Handlers() const {
     const MutexLock lock(mutex_);
-    std::vector<std::shared_ptr<const Handler>> handlers;
-    for (const auto& each : handlers_) {
-      if (auto handler = each.lock()) handlers.push_back(std::move(handler));
-    }
-    return handlers;
+    return handlers_;
   }
 
   mutable Mutex mutex_;

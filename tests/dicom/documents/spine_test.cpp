@@ -92,10 +92,13 @@ TEST(SpineLabeling, TellsTheApplicationOfChanges) {
   model.SetVertebra(0, {"C3", Float64Triple{1, 2, 3}});
   EXPECT_EQ(vertebrae, 1);
   vertebra_changed.reset();
+  Subscription closed;
+  const auto closes = application.EventSpineLabelingVertebraChanged.Hook([&] { closed.reset(); });
+  closed = application.EventSpineLabelingVertebraChanged.Hook([&] { ++vertebrae; });
   EXPECT_TRUE(model.RemoveVertebra(0));
   EXPECT_FALSE(model.RemoveVertebra(0));
   EXPECT_EQ(vertebrae, 1);
-  EXPECT_EQ(application.EventSpineLabelingVertebraChanged.HandlerCount(), 0u);
+  EXPECT_EQ(application.EventSpineLabelingVertebraChanged.HandlerCount(), 1u);
 }
 
 }  // namespace
