@@ -3,10 +3,12 @@
 #include "contract/priority.h"
 #include "data/access/priority_model.h"
 #include "foundation/config/config_main.h"
+#include "foundation/config/system_settings.h"
 #include "foundation/text.h"
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
 #include "services/base/batch_save.h"
+#include "services/base/rows.h"
 
 namespace station {
 namespace {
@@ -48,10 +50,28 @@ class TPriorityService : public TZRSecureRemoteADODataModule, public IPrioritySe
         OldSuccessIDs,
         {.details = RequireName(&TZRPriorityInfo::PriorityName, "A priority needs a name")});
     Configuration().Refresh();  // some settings have the numbers of priorities
+    if (!ADeletionIDs.empty()) KeepRoutine();
   }
 
   TZRPriorityInfoList GetPrioritiesOrderByID() override {
     return ReadAll(*this, kPriorities, {"ORDER BY PRIORITYID"});
+  }
+
+ private:
+  // Where the practice replaces the list, routine exams and the forms for new ones go on with the
+  // least urgent priority. Otherwise they would have an urgent one. The only one may be the first
+  // of more to come.
+  void KeepRoutine() {
+    const int routine = Configuration().System().DefaultNewStudyPriorityValue.GetValue();
+    const auto priorities = TZRPriorityListModel::Read(*Connection());
+    if (priorities.priorities.size() < 2 || priorities.FindPriority(routine)) return;
+    const TZRPriorityInfo* const lowest = priorities.FindLowestPriority();
+    if (lowest->PriorityValue < routine) return;
+    ChangeBesideOthers([&] {
+      Call(*this, "RENUMBER_PRIORITY",
+           {{"OLDNUMBER", routine}, {"NEWNUMBER", lowest->PriorityValue}});
+    });
+    Configuration().Refresh();
   }
 };
 

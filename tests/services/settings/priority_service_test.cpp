@@ -123,11 +123,20 @@ TEST_F(PriorityServiceTest, ExamsFollowTheirPriorityToAnotherNumber) {
 }
 
 TEST_F(PriorityServiceTest, NewExamsAreRoutineInAListOfThePracticesOwn) {
-  Post({Priority(-1, "EMERGENCY", 100), Priority(-2, "NORMAL", 200)}, {1, 2});
-  Execute("INSERT INTO PATIENTSTUDY (INTERNALSTUDYID) VALUES (1)");
-  Execute("INSERT INTO PATIENTSTUDY (INTERNALSTUDYID, PRIORITY) VALUES (2, 20)");
-  Execute("INSERT INTO PATIENTSTUDY (INTERNALSTUDYID, PRIORITY) VALUES (3, 100)");
-  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE PRIORITY = 200"), 2);
+  Execute("INSERT INTO PATIENTSTUDY (INTERNALSTUDYID, PRIORITY) VALUES (1, 20)");
+  Execute("INSERT INTO PATIENTSTUDY (INTERNALSTUDYID, PRIORITY) VALUES (2, 10)");
+  const Answer own = Post({Priority(-1, "EMERGENCY", 100), Priority(-2, "NORMAL", 200)}, {1, 2});
+  EXPECT_EQ(Number("SELECT PRIORITY FROM PATIENTSTUDY WHERE INTERNALSTUDYID = 1"), 200);
+  EXPECT_EQ(Number("SELECT PRIORITY FROM PATIENTSTUDY WHERE INTERNALSTUDYID = 2"), 10);
+  EXPECT_EQ(Configuration().System().CreateNewOrderDefaultPriorityValue.GetValue(), 200);
+
+  // One after the other.
+  Post({}, {own.saved[0].PriorityID, own.saved[1].PriorityID});
+  for (const int number : {300, 400}) Post({Priority(-1, std::to_string(number), number)});
+  Execute("INSERT INTO PATIENTSTUDY (INTERNALSTUDYID) VALUES (3)");
+  Execute("INSERT INTO PATIENTSTUDY (INTERNALSTUDYID, PRIORITY) VALUES (4, 200)");
+  Execute("INSERT INTO PATIENTSTUDY (INTERNALSTUDYID, PRIORITY) VALUES (5, 300)");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE PRIORITY = 400"), 2);
 }
 
 // Otherwise nobody could tell the exams of the two apart when one gets its number back.
