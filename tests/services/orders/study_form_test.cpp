@@ -243,6 +243,24 @@ TEST_F(StudyFormTest, AFacilityGoesWithThePersonWhoWorksThere) {
       << "a user who has been deleted";
 }
 
+TEST_F(StudyFormTest, TellsAsTheSearchDoesHowToReachAPhysician) {
+  AddStudy(1, "P1", {{"STATUSORDER", 20}});
+  AddUser("GREY");
+  Execute("UPDATE ROLELIST SET ISREFERRINGPHYSICIAN = 'Y' WHERE ROLENAME = 'GREY'");
+  Execute(
+      "UPDATE USERLIST SET BUSINESSPHONE = '', CELLPHONE = '555-2', FAXNUMBER = '555-3'"
+      " WHERE USERNAME = 'GREY'");
+  const TRISPhysicianSummaryInfoList found = forms_.FindReferringPhysicians("GREY", {}, {});
+  ASSERT_EQ(found.size(), 1);
+  Study study = forms_.GetStudyInfo(Uid(1));
+  study.ReferringPhysician = found[0];
+  ASSERT_EQ(Post(forms_, study, {.people = true}).ErrorMessage, "");
+  for (const TRISPhysicianSummaryInfo& person : {found[0], *study.ReferringPhysician}) {
+    EXPECT_EQ(std::tuple(person.ContactNumber, person.Fax), std::tuple("555-2", "555-3"));
+    EXPECT_TRUE(person.IsReferringPhysician);
+  }
+}
+
 TEST_F(StudyFormTest, AConsultantWhoWasThereBeforeCanBeTakenAwayByAnOlderForm) {
   AddStudy(1, "P1", {{"STATUSORDER", 20}});
   Study study = forms_.GetStudyInfo(Uid(1));
