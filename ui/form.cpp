@@ -184,6 +184,7 @@ void TZRForm::showEvent(QShowEvent* event) {
 
 void TZRForm::PrepareFirstShow() {
   is_prepared_ = true;
+  if (options.OnLaunchHelp && isWindow()) setWindowFlag(Qt::WindowContextHelpButtonHint);
   RememberToolBars(*this);
   if (Globals().Localizer) Globals().Localizer(*this);
   if (!options.AllResizeFeaturesDisabled) resizer_.InitializeForm(options.OnResizeLogicOverride);
@@ -527,7 +528,7 @@ bool TZRForm::event(QEvent* event) {
       if (options.AutoScaleOnMonitorMovement) density_timer_.start();
       break;
     case QEvent::EnterWhatsThisMode:
-      if (!options.OnLaunchHelp) break;
+      if (!options.OnLaunchHelp || !isActiveWindow()) break;  // all forms are told
       QWhatsThis::leaveWhatsThisMode();
       options.OnLaunchHelp();
       return true;

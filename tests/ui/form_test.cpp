@@ -13,6 +13,7 @@
 #include <QToolBar>
 #include <QToolButton>
 #include <QVBoxLayout>
+#include <QWhatsThis>
 #include <QWindow>
 #include <map>
 
@@ -726,6 +727,23 @@ TEST_F(Forms, TakeAPartOfAWideMonitorForAWhole) {
   Wait(0ms);
   EXPECT_GE(form.geometry().left(), right->geometry().center().x());
   SetMonitorSplits({});
+}
+
+TEST_F(Forms, LaunchTheirOwnHelp) {
+  PatientForm form, other;
+  std::string launched;
+  form.options.OnLaunchHelp = [&] { launched += "form "; };
+  other.options.OnLaunchHelp = [&] { launched += "other "; };
+  form.move(40, 50);
+  other.show();
+  form.show();
+  EXPECT_TRUE(form.isVisible());
+  EXPECT_EQ(form.pos(), QPoint(40, 50));
+  EXPECT_TRUE(form.windowFlags() & Qt::WindowContextHelpButtonHint);
+  form.activateWindow();
+  Wait(20ms);
+  QWhatsThis::enterWhatsThisMode();  // as the button beside the title does
+  EXPECT_EQ(launched, "form ");
 }
 
 TEST_F(Forms, AskBeforeTheyCloseUnlessTheProgramMustEnd) {
