@@ -1858,6 +1858,29 @@ TEST_F(SendingTest, AStationIsSentToWithinItsHoursUnlessItIsUrgent) {
   }
 }
 
+TEST_F(SendingTest, CopiesOfRoutineExamsWaitForAStationsHoursWhateverTheirNumber) {
+  Execute("UPDATE OR INSERT INTO SERVICELIST (SERVICEID) VALUES (7) MATCHING (SERVICEID)");
+  Execute("UPDATE OR INSERT INTO SENDSERVICE (SERVICEID) VALUES (7) MATCHING (SERVICEID)");
+  Execute(
+      "UPDATE SENDSERVICE SET USESENDTIME = 'Y',"
+      " SENDSTARTTIME = DATEADD(1 HOUR TO CAST('NOW' AS TIMESTAMP)),"
+      " SENDENDTIME = DATEADD(2 HOUR TO CAST('NOW' AS TIMESTAMP))");
+  for (const int routine : {20, 3, 300}) {
+    Execute("UPDATE PRIORITY SET PRIORITYVALUE = :NUMBER WHERE PRIORITYNAME = 'ROUTINE'",
+            {{"NUMBER", routine}});
+    Execute("DELETE FROM REPLICATIONSTUDYQUEUE");
+    for (const int priority : {routine, routine - 1}) {
+      Insert("REPLICATIONSTUDYQUEUE", {{"SERVICEID", 7},
+                                       {"STUDYINSTANCEUID", Uid(routine - priority + 1)},
+                                       {"PRIORITY", priority},
+                                       {"STATUS", 0}});
+    }
+    const auto studies = CoReplicationService(ServerConnection()).FetchStudies(2, 1);
+    ASSERT_EQ(std::ssize(studies), 1) << routine;
+    EXPECT_EQ(studies[0].StudyInstanceUID, Uid(2)) << routine;
+  }
+}
+
 TEST_F(SendingTest, AStationThatDoesntRespondHoldsUpNoOther) {
   const auto takes = [](int at_once) {
     Execute("UPDATE OR INSERT INTO SENDSERVICE (SERVICEID, MAXASSOCIATION) VALUES (7, :NUMBER)",
