@@ -239,6 +239,10 @@ TEST_F(AdministratorDayTest, StationsAreMadeRenamedAndKeptWhileTheyAreNeeded) {
   EXPECT_EQ(stations[0].PrintServiceFilmSize, "14INX17IN");
   EXPECT_FALSE(stations[1].SendServiceSupport);
   EXPECT_EQ(stations[1].SendServiceMaxAssociation, 2);
+  Execute("INSERT INTO DICOMFILMSIZE (FILMSIZE) VALUES ('8INX10IN')");
+  stations[0].PrintServiceFilmSize = "8INX10IN";  // as a form chooses it from the list of sizes
+  PostStations({stations[0]});
+  EXPECT_EQ(Stations(admin)[0].PrintServiceFilmSize, "8INX10IN");
 
   for (const char* setting :
        {"'Archive SiteID', 'Archive'", "'Station Name for Object Ingestion', 'Scanner'",
