@@ -433,6 +433,8 @@ void StudyStep::TakeDateOfImage() {
     changes_.Set(study.StudyDate, (*date)());
     return changes_.Set(study.StudyTime, (*time)());
   }
+  // A time that nobody can read says nothing against the day.
+  if (is_date(study.StudyDate(), "")) changes_.Set(study.StudyTime, std::string());
 }
 
 // The study's times are kept in its own UTC offset.

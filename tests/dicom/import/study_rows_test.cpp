@@ -1168,6 +1168,12 @@ TEST_F(ImportStudyRowsTest, AnExamWithoutADateIsOfTheDayOfItsImages) {
     Import(*image);
   }
   EXPECT_EQ(Rows("SELECT STUDYDATETIME FROM PATIENTSTUDY"), "2020-01-31 10:12");
+
+  DbStatement(connection_, "DELETE FROM PATIENTSTUDY").Execute();
+  const auto image = MakeObject(3);
+  image->StudyAttribute.StudyTime = "10.15.00";
+  Import(*image);
+  EXPECT_EQ(Rows("SELECT STUDYDATETIME FROM PATIENTSTUDY"), "2020-01-31 00:00");
 }
 
 // A letter of the winter is filed in an exam of the summer, for which no form has told an offset.
