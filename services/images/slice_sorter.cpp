@@ -49,11 +49,20 @@ void ComputePlace(Slice& slice) {
   if (slice.number_in_stack > 0) {
     slice.key = slice.number_in_stack;
   } else if (is_valid) {
-    // Of a film, whose place devices may compute anew for each image, the last digits differ.
-    constexpr double kSamePlace = 0.01;
-    slice.key = std::round(slice.normal_position / kSamePlace);
+    slice.key = slice.normal_position;
   } else {
     slice.key = (position[0] + position[1] + position[2]) * Dot(position, position);
+  }
+}
+
+// Of a film, whose place devices may compute anew for each image, the last digits differ.
+void JoinPlaces(std::span<Slice> slices) {
+  constexpr double kSamePlace = 0.01;
+  std::vector<double*> keys;
+  for (Slice& slice : slices) keys.push_back(&slice.key);
+  std::ranges::sort(keys, {}, [](const double* key) { return *key; });
+  for (std::size_t i = 1; i < keys.size(); ++i) {
+    if (*keys[i] - *keys[i - 1] < kSamePlace) *keys[i] = *keys[i - 1];
   }
 }
 
@@ -189,6 +198,7 @@ void SortSlices(FrameSet& set) {
     }
   }
   for (Slice& slice : slices) ComputePlace(slice);
+  JoinPlaces(slices);
 
   const auto [first, last] = std::ranges::minmax_element(
       slices, {}, [](const Slice& slice) -> double { return slice.normal_position; });

@@ -148,6 +148,7 @@ TEST(FrameSets, SlicesAreSortedAlongTheirNormal) {
   EXPECT_EQ(sorted(ptSagittal, {30, 20, 10}), ": 3 2 1");
   EXPECT_EQ(sorted(ptAxial, {10, 20, 20, 20, 30}), ": 5 2 3 4 1") << "in the order of time";
   EXPECT_EQ(sorted(ptAxial, {20, 20.00001, 20.00002}), ": 1 2 3") << "a film";
+  EXPECT_EQ(sorted(ptAxial, {20.00499, 20.00501, 20.00502}), ": 1 2 3") << "a film";
   EXPECT_EQ(sorted(ptOblique, {20, 30, 10}), ": 1 2 3");
   EXPECT_EQ(sorted(FrameSet::kMixedPlanes, {20, 30, 10}), ": 1 2 3");
   EXPECT_EQ(sorted(ptAxial, {10}), ": 1");
