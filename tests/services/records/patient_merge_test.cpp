@@ -1254,21 +1254,23 @@ TEST_F(PatientMergeTest, AnOrderStillWaitsThatJoinsAnExamWhoseImagesWereMovedAwa
             2);
 }
 
-TEST_F(PatientMergeTest, AnOrderDoesntGetTheDayOfOneThatWasCancelled) {
-  constexpr int kScheduled = 30, kCancelled = 70;
+TEST_F(PatientMergeTest, AnOrderDoesntGetTheDayOfOneThatGivesWay) {
+  constexpr int kScheduled = 30, kCancelled = 70, kArrived = 80;
   AddPatient("P1");
-  for (const int order : {1, 3}) {
-    const int cancelled = order == 1 ? 2 : 3;
-    for (const int study : {order, order + 1}) {
-      const bool is_cancelled = study == cancelled;
-      AddStudy(study, "P1",
-               {{"STATUSORDER", is_cancelled ? kCancelled : kScheduled},
-                {"STUDYDATETIME", is_cancelled ? DbValue("2030-01-31") : DbValue()}});
+  int study = 0;
+  for (const auto& [counting, other] :
+       {std::pair(kScheduled, kCancelled), {kArrived, kScheduled}}) {
+    for (const auto& statuses : {std::pair(counting, other), {other, counting}}) {
+      for (const int status : {statuses.first, statuses.second}) {
+        AddStudy(++study, "P1",
+                 {{"STATUSORDER", status},
+                  {"STUDYDATETIME", status == other ? DbValue("2030-01-31") : DbValue()}});
+      }
+      Execute("EXECUTE PROCEDURE MERGESTUDIES('" + Uid(study - 1) + "', '" + Uid(study) +
+              "', 'ADMIN')");
     }
-    Execute("EXECUTE PROCEDURE MERGESTUDIES('" + Uid(order) + "', '" + Uid(order + 1) +
-            "', 'ADMIN')");
   }
-  EXPECT_EQ(Number("SELECT COUNT(*) - COUNT(STUDYDATETIME) FROM PATIENTSTUDY"), 2);
+  EXPECT_EQ(Number("SELECT COUNT(*) - COUNT(STUDYDATETIME) FROM PATIENTSTUDY"), 4);
 }
 
 TEST_F(PatientMergeTest, ImagesThatJoinASignedExamAreStillToBeReadAndReported) {
