@@ -752,6 +752,9 @@ TEST_F(RecordsTest, TheFirstImagesOfAnExamBringAlongWhoMadeThemAndWhere) {
   };
   EXPECT_EQ(technologist_with(planned, images[0]), "Taub") << "who made others for the first exam";
   EXPECT_EQ(technologist_with(made, images[1]), "") << "a colleague's";
+  auto [own, returning] = add_exam("FOOT", 1);
+  technologist_with(planned, returning[0]);
+  EXPECT_EQ(technologist_with(own, returning[0]), "") << "who made those of the wrong exam";
   TStudyRecord new_exam = NewStudy("HIP");
   new_exam.Status = "COMPLETED";
   const int separated = Save(new_exam).InternalStudyID;
