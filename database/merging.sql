@@ -1324,10 +1324,10 @@ BEGIN
     EXECUTE PROCEDURE JOIN_PLANS(OLDID, NEWID) RETURNING_VALUES MADESTATUS;
   ELSE IF (NEWSTATUS = SYSTEM_SETTING('Exam Discontinued study status', 110)) THEN
     MADESTATUS = STATUS_WITH_IMAGES(NEWID, OLDSTATUS);
-  -- Nobody would read the images that join a signed exam or a prior, nor write what was dictated for them.
-  ELSE IF (NEWSTATUS >= SYSTEM_SETTING('SIGNED status value', 200) AND
+  -- Nobody would read the images that join an exam that was read, nor write what was dictated for them.
+  ELSE IF (NEWSTATUS >= SYSTEM_SETTING('READ status value', 180) AND
            OLDSTATUS BETWEEN SYSTEM_SETTING('Transmition InProgress study status', 115)
-                         AND SYSTEM_SETTING('SIGNED status value', 200) - 1) THEN
+                         AND MINVALUE(NEWSTATUS, SYSTEM_SETTING('SIGNED status value', 200)) - 1) THEN
     MADESTATUS = MAXVALUE(OLDSTATUS, SYSTEM_SETTING('Study Complete Status', 120));
   -- What else comes of a study that was somebody else's follows it.
   IF (OLDPATIENT <> NEWPATIENT) THEN EXECUTE PROCEDURE REMEMBER_OWNER(NEWID, OLDPATIENT);
@@ -1488,7 +1488,7 @@ BEGIN
       STATUS < SYSTEM_SETTING('SIGNED status value', 200)) THEN
     UPDATE PATIENTSTUDY SET STATUSORDER = :STATUS, LASTUPDATEUSER = :USERNAME, LASTUPDATEUSERSESSIONGUID = NULL
      WHERE INTERNALSTUDYID IN (SELECT MEMBER FROM READ_TOGETHER(:NEWID))
-       AND STATUSORDER BETWEEN SYSTEM_SETTING('SIGNED status value', 200)
+       AND STATUSORDER BETWEEN MAXVALUE(:STATUS + 1, SYSTEM_SETTING('READ status value', 180))
                            AND SYSTEM_SETTING('READ status value highest in Workflow', 209);
   -- The images keep their UID, by which other stations know them without what was ordered.
   IF (HASORDER) THEN EXECUTE PROCEDURE QUEUE_CORRECTION(NEWID, NULL, 2);

@@ -1273,11 +1273,11 @@ TEST_F(PatientMergeTest, AnOrderDoesntGetTheDayOfOneThatGivesWay) {
   EXPECT_EQ(Number("SELECT COUNT(*) - COUNT(STUDYDATETIME) FROM PATIENTSTUDY"), 4);
 }
 
-TEST_F(PatientMergeTest, ImagesThatJoinASignedExamAreStillToBeReadAndReported) {
+TEST_F(PatientMergeTest, ImagesThatJoinAReadExamAreStillToBeReadAndReported) {
   const struct {
     int joining, other, merged;
-  } cases[] = {{120, 200, 120}, {115, 200, 120}, {170, 210, 170},
-               {180, 200, 180}, {200, 200, 200}, {120, 130, 130}};
+  } cases[] = {{120, 200, 120}, {115, 200, 120}, {170, 210, 170}, {180, 200, 180}, {200, 200, 200},
+               {120, 130, 130}, {115, 180, 120}, {180, 190, 180}, {190, 180, 180}};
   AddPatient("P1");
   int study = 0;
   for (const bool is_grouped : {false, true}) {
