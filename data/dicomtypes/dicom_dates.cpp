@@ -36,7 +36,8 @@ std::optional<TDateTime> ParseDate(std::string_view text) {
 std::optional<TDateTime> ParseTime(std::string text) {
   // Digits come in pairs, unless a program has taken the time for a number.
   const std::size_t digits = std::min(text.find_first_not_of("0123456789"), text.size());
-  if (digits % 2 == 1 || Digits(text, 0, 2).value_or(0) > 23) text.insert(0, 1, '0');
+  if ((digits < 6 && digits % 2 == 1) || Digits(text, 0, 2).value_or(0) > 23)
+    text.insert(0, 1, '0');
   const std::size_t end = std::min(text.find('.'), text.size());
   CalendarTime time;
   int* const parts[] = {&time.hour, &time.minute, &time.second};

@@ -46,17 +46,12 @@ TEST(DicomDates, ReadsTimes) {
     std::string text;
     TDateTime expected;
   } cases[] = {
-      {"93000", EncodeTime(9, 30, 0)},
-      {"930", EncodeTime(9, 30, 0)},
-      {"11500.5", EncodeTime(1, 15, 0, 500)},
-      {"1:15:00", EncodeTime(1, 15, 0)},
-      {"1230", EncodeTime(12, 30, 0)},
-      {"12", EncodeTime(12, 0, 0)},
-      {"123005.5", EncodeTime(12, 30, 5, 500)},
-      {"123005.123456", EncodeTime(12, 30, 5, 123)},
-      {"12:30:05", EncodeTime(12, 30, 5)},
-      {"235960", EncodeTime(23, 59, 59)},
-      {"", 0},
+      {"93000", EncodeTime(9, 30, 0)},          {"930", EncodeTime(9, 30, 0)},
+      {"11500.5", EncodeTime(1, 15, 0, 500)},   {"1:15:00", EncodeTime(1, 15, 0)},
+      {"1230", EncodeTime(12, 30, 0)},          {"12", EncodeTime(12, 0, 0)},
+      {"123005.5", EncodeTime(12, 30, 5, 500)}, {"123005.123456", EncodeTime(12, 30, 5, 123)},
+      {"12:30:05", EncodeTime(12, 30, 5)},      {"12:30:05:123", EncodeTime(12, 30, 5)},
+      {"235960", EncodeTime(23, 59, 59)},       {"", 0},
   };
   for (const auto& [text, expected] : cases) EXPECT_EQ(TM(text).Time(), expected) << text;
   for (const char* text : {"1260", "12x0", "123005.x", "noon"}) {
