@@ -15,6 +15,8 @@ class DbConnection;
 // The priorities of studies as the practice has set them up: names and colors for values, of which
 // the smaller one is the more urgent.
 struct VEXDRA_EXPORTED TZRPriorityListModel {
+  static constexpr int kRoutine = 20;  // the number of that word
+
   TZRPriorityInfoList priorities;
 
   // What some were called before. Devices, and forms with words of their own, go on with that.
@@ -34,7 +36,9 @@ struct VEXDRA_EXPORTED TZRPriorityListModel {
   // Of a value between two priorities, the name of the more urgent one; empty without priorities.
   std::string GetPriorityName(int value) const;
   // Forms of records and DICOM objects have words of their own, which stand for 0, 5, 10 and 20
-  // (dicom_codes.h). Where the list has, or had, their names, it may give them other numbers.
+  // (dicom_codes.h). Where the list has, or had, such a name, its number counts. Otherwise routine
+  // is what new exams have, and the other words are more urgent than that.
+  std::optional<int> FromWord(std::string_view word) const;  // or a name; nothing for any other
   int FromWordNumber(int number) const;
   int ToWordNumber(int value) const;  // of the word that comes closest
   // The least urgent one; null without priorities.

@@ -1,8 +1,13 @@
 // Apart from priority_model.cpp, which front ends have without the database.
 
+#include <algorithm>
+
 #include "data/access/priority_model.h"
 #include "data/dicomtypes/dicom_codes.h"
 #include "database/connection/db_statement.h"
+#include "foundation/config/config_main.h"
+#include "foundation/config/system_settings.h"
+#include "foundation/text.h"
 
 namespace station {
 
@@ -25,16 +30,23 @@ TZRPriorityListModel TZRPriorityListModel::Read(DbConnection& connection) {
   return model;
 }
 
+std::optional<int> TZRPriorityListModel::FromWord(std::string_view word) const {
+  if (const auto named = GetPriorityValue(word)) return named;
+  const auto number = ReqProcPriorityToPriority(ZRUpperCase(Trim(word)));
+  return number ? std::optional(FromWordNumber(*number)) : std::nullopt;
+}
+
 int TZRPriorityListModel::FromWordNumber(int number) const {
-  constexpr int kRoutine = 20;  // which nothing is less urgent than
   if (const auto named = GetPriorityValue(PriorityToReqProcPriority(number))) return *named;
-  const TZRPriorityInfo* const lowest = number == kRoutine ? FindLowestPriority() : nullptr;
-  return lowest ? lowest->PriorityValue : number;
+  if (number < kRoutine) return std::min(number, FromWordNumber(kRoutine) - 1);
+  const int usual = Configuration().System().DefaultNewStudyPriorityValue.GetValue();
+  const TZRPriorityInfo* const lowest = FindPriority(usual) ? nullptr : FindLowestPriority();
+  return lowest ? lowest->PriorityValue : usual;
 }
 
 int TZRPriorityListModel::ToWordNumber(int value) const {
   std::optional<int> closest;
-  for (const int number : {0, 5, 10, 20}) {
+  for (const int number : {0, 5, 10, kRoutine}) {
     const int listed = FromWordNumber(number);
     const int best = FromWordNumber(closest.value_or(number));
     const bool is_closer = best > value ? listed < best : listed <= value && listed > best;

@@ -87,11 +87,9 @@ bool IsOlder(const TStudyRecord& form, const TStudyRecord& stored) {
   return form.StudyTimeStamp > 0 && form.StudyTimeStamp < stored.StudyTimeStamp;
 }
 
-// Of a word that forms have, or a name in the practice's list.
 int PriorityNumber(DbClient& db, const std::string& word) {
   const auto priorities = TZRPriorityListModel::Read(*db.Connection());
-  if (const auto named = priorities.GetPriorityValue(word)) return *named;
-  return priorities.FromWordNumber(ReqProcPriorityToPriority(ZRUpperCase(word)).value_or(kStat));
+  return priorities.FromWord(word).value_or(priorities.FromWordNumber(kStat));
 }
 
 // What others have made more urgent since then, a critical finding above all, stays so.

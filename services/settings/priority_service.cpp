@@ -50,7 +50,7 @@ class TPriorityService : public TZRSecureRemoteADODataModule, public IPrioritySe
         OldSuccessIDs,
         {.details = RequireName(&TZRPriorityInfo::PriorityName, "A priority needs a name")});
     Configuration().Refresh();  // some settings have the numbers of priorities
-    if (!ADeletionIDs.empty()) KeepRoutine();
+    if (!ADeletionIDs.empty()) KeepRoutine(!SuccessModels.empty());
   }
 
   TZRPriorityInfoList GetPrioritiesOrderByID() override {
@@ -58,18 +58,23 @@ class TPriorityService : public TZRSecureRemoteADODataModule, public IPrioritySe
   }
 
  private:
-  // Where the practice replaces the list, routine exams and the forms for new ones go on with the
-  // least urgent priority. Otherwise they would have an urgent one. The only one may be the first
-  // of more to come.
-  void KeepRoutine() {
+  // Where the practice replaces the list, routine exams and the forms for new ones go on with what
+  // is routine now. Otherwise they would have an urgent one. The only one may be the first of more
+  // to come, and what was merely deleted may come back.
+  void KeepRoutine(bool has_others) {
     const int routine = Configuration().System().DefaultNewStudyPriorityValue.GetValue();
     const auto priorities = TZRPriorityListModel::Read(*Connection());
     if (priorities.priorities.size() < 2 || priorities.FindPriority(routine)) return;
-    const TZRPriorityInfo* const lowest = priorities.FindLowestPriority();
-    if (lowest->PriorityValue < routine) return;
+    const int now = priorities.FromWordNumber(priorities.kRoutine);
+    if (now < routine && !has_others) return;
     ChangeBesideOthers([&] {
-      Call(*this, "RENUMBER_PRIORITY",
-           {{"OLDNUMBER", routine}, {"NEWNUMBER", lowest->PriorityValue}});
+      const auto renumber = [&](int from, int to) {
+        Call(*this, "RENUMBER_PRIORITY", {{"OLDNUMBER", from}, {"NEWNUMBER", to}});
+      };
+      for (int urgent = now; urgent < routine; ++urgent) {
+        if (!priorities.FindPriority(urgent)) renumber(urgent, now - 1);
+      }
+      renumber(routine, now);
     });
     Configuration().Refresh();
   }

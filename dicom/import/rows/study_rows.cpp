@@ -703,7 +703,8 @@ bool StudyStep::IsPriorStudy() const {
 void StudyStep::ProcessPriority(Precedence precedence) {
   auto& attribute = object_.StudyAttribute;
   const auto priorities = TZRPriorityListModel::Read(connection_);
-  std::optional<int> priority = priorities.GetPriorityValue(attribute.RPPriority());
+  std::optional<int> priority;
+  if (!attribute.RPPriority().empty()) priority = priorities.FromWord(attribute.RPPriority());
   if (!priority && !attribute.StudyPriorityID().empty()) {
     priority = StudyPriorityIDToPriority(attribute.StudyPriorityID());
     if (priority) priority = priorities.FromWordNumber(*priority);

@@ -53,6 +53,25 @@ TEST(PriorityListModelTest, WordsFollowAListOfThePracticesOwn) {
   const TZRPriorityListModel replaced = TZRPriorityListModel::Read(connection);
   EXPECT_EQ(replaced.FromWordNumber(20), 40);
   EXPECT_EQ(replaced.ToWordNumber(40), 20);
+
+  // Of three words, none may mean what is routine.
+  change("DELETE FROM PRIORITY");
+  for (const char* number : {"1", "2", "3"}) {
+    DbStatement(connection,
+                "INSERT INTO PRIORITY (PRIORITYID, PRIORITYNAME, PRIORITYVALUE)"
+                " VALUES (:NUMBER + 10, 'P' || :NUMBER, :NUMBER)")
+        .Execute({{"NUMBER", number}});
+  }
+  TZRPriorityListModel numbered = TZRPriorityListModel::Read(connection);
+  const std::pair<const char*, std::optional<int>> words[] = {
+      {"STAT", 0}, {"high", 2}, {"MEDIUM", 2}, {"LOW", 3}, {"ROUTINE", 3}, {"p1", 1}, {"SOON", {}}};
+  for (const auto& [word, number] : words) EXPECT_EQ(numbered.FromWord(word), number) << word;
+  EXPECT_THAT((std::vector{numbered.ToWordNumber(1), numbered.ToWordNumber(2),
+                           numbered.ToWordNumber(3), numbered.ToWordNumber(20)}),
+              testing::ElementsAre(0, 5, 20, 20));
+  numbered.priorities[1].PriorityValue = 20;  // as new exams have
+  numbered.priorities[2].PriorityValue = 30;
+  EXPECT_EQ(numbered.FromWord("ROUTINE"), 20);
 }
 
 TEST(PriorityListModelTest, NothingIsMoreUrgentThanTheFirst) {

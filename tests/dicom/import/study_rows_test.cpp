@@ -516,6 +516,13 @@ TEST_F(ImportStudyRowsTest, ImagesMeanThePrioritiesOfTheList) {
   Import(*object);
   EXPECT_EQ(object->StudyAttribute.StudyPriorityID(), "HIGH");
 
+  run("DELETE FROM PRIORITY WHERE PRIORITYNAME IN ('STAT', 'HIGH')");
+  run("INSERT INTO PRIORITY (PRIORITYID, PRIORITYNAME, PRIORITYVALUE) VALUES (9, 'Notfall', 0)");
+  object = MakeNewerObject(5);
+  object->StudyAttribute.RPPriority = "STAT";
+  Import(*object);
+  EXPECT_EQ(Rows("SELECT PRIORITY FROM PATIENTSTUDY"), "0") << "as the device's worklist told";
+
   run("DELETE FROM PATIENTSTUDY");
   run("INSERT INTO PROCCODES (PROCCODENAME, ISCRITICAL) VALUES ('CT01', 'Y')");
   Configuration().System().CriticalTestStudyPriorityValue.SetValue(40);

@@ -139,6 +139,20 @@ TEST_F(PriorityServiceTest, NewExamsAreRoutineInAListOfThePracticesOwn) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE PRIORITY = 400"), 2);
 }
 
+TEST_F(PriorityServiceTest, RoutineExamsStayRoutineUnderAListWithSmallNumbers) {
+  Execute("INSERT INTO PATIENTSTUDY (INTERNALSTUDYID, PRIORITY) VALUES (1, 20)");
+  Execute("INSERT INTO PATIENTSTUDY (INTERNALSTUDYID, PRIORITY) VALUES (3, 10)");
+  Post({}, {2});
+  Post({Priority(-1, "ROUTINE", 20)});
+  EXPECT_EQ(Number("SELECT MAX(PRIORITY) FROM PATIENTSTUDY"), 20) << "deleted by mistake";
+  const int routine = Number("SELECT PRIORITYID FROM PRIORITY WHERE PRIORITYVALUE = 20");
+  Post({Priority(-1, "EMERGENCY", 1), Priority(-2, "NORMAL", 2)}, {1, routine});
+  Post({Priority(-1, "SCREENING", 3)});
+  Execute("INSERT INTO PATIENTSTUDY (INTERNALSTUDYID) VALUES (2)");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE PRIORITY = 2"), 2);
+  EXPECT_EQ(Number("SELECT PRIORITY FROM PATIENTSTUDY WHERE INTERNALSTUDYID = 3"), 1) << "urgent";
+}
+
 // Otherwise nobody could tell the exams of the two apart when one gets its number back.
 TEST_F(PriorityServiceTest, KeepsItsExamsApartFromThoseOfAnother) {
   Execute("INSERT INTO PATIENTSTUDY (INTERNALSTUDYID, PRIORITY) VALUES (1, 10)");
