@@ -35,9 +35,10 @@ class TZRIndyTCPServer {
     // for them.
     std::size_t MostConnections = 500;
     // How long a caller may take to say who calls. Strangers may take as long for the rest.
-    std::chrono::milliseconds LongestBeginning = std::chrono::seconds(10);
+    std::chrono::milliseconds LongestBeginning = std::chrono::minutes(1);
     // How long a caller may take for each megabyte of an answer, or a known one of a request.
-    std::chrono::milliseconds LongestMegabyte = std::chrono::minutes(1);
+    // Images that a station sends side by side over a slow line take minutes.
+    std::chrono::milliseconds LongestMegabyte = std::chrono::minutes(10);
   };
 
   // Throws std::system_error when the port is taken.
