@@ -96,12 +96,12 @@ class TEdgeDetectionService : public TZRSecureRemoteADODataModule, public IEdgeD
 
   TEdgeROIInfoLIst GetEdgeROIInfoList(const std::string& StudyInstanceUID, int PriorQueryModelID,
                                       int InternalUserID) override {
+    const std::string study = OpenStudyUIDIfVisible(*this, SessionUserID(), StudyInstanceUID);
     StringArray studies;
     if (PriorQueryModelID > 0) {
-      studies = GetLocalRelevantPriors(*this, StudyInstanceUID, PriorQueryModelID,
-                                       CallerID(InternalUserID));
+      studies = GetLocalRelevantPriors(*this, study, PriorQueryModelID, CallerID(InternalUserID));
     }
-    studies.push_back(OpenStudyUIDIfVisible(*this, SessionUserID(), StudyInstanceUID));
+    studies.push_back(study);
 
     // An image that was stored anew still has the edges of its former version.
     TSQLSelect unknown = SelectImages(

@@ -14,7 +14,7 @@ class EdgeDetectionTest : public RenderTest {
  protected:
   // 40 by 50 pixels, with a breast in the columns up to 24 of all rows but the first three.
   static void Import(const std::string& uid, const char* sop_class = kMammogram, int left = 5,
-                     const std::string& date = "20240201") {
+                     const std::string& date = "20240201", const std::string& study = "1.2.3.1") {
     NativePicture picture;
     picture.Columns = 40;
     picture.Rows = 50;
@@ -30,8 +30,8 @@ class EdgeDetectionTest : public RenderTest {
     }
     const auto image = CreateNewImage({.PatientID = "P1",
                                        .IssuerOfPatientID = "A",
-                                       .StudyInstanceUID = "1.2.3.1",
-                                       .SeriesInstanceUID = "1.2.3.1.1"});
+                                       .StudyInstanceUID = study,
+                                       .SeriesInstanceUID = study + ".1"});
     image->WriteFrame(0, picture, {});
     image->SeriesObjectAttribute.SOPClassUID = sop_class;
     image->SeriesObjectAttribute.SetSOPInstanceUID(uid);
@@ -92,6 +92,18 @@ TEST_F(EdgeDetectionTest, TellsNothingOfStudiesThatTheUserDoesNotSee) {
   EXPECT_EQ(count(), 1u);
   Execute("UPDATE GROUPLIST SET ACCESSTYPE = 1 WHERE GROUPNAME = 'smith'");  // to own studies
   EXPECT_EQ(count(), 0u);
+}
+
+TEST_F(EdgeDetectionTest, FindsThePriorsOfAnExamThatHasJoinedAnotherOne) {
+  Import("1.2.3.1.1.1");
+  Import("1.2.3.2.1.1", kMammogram, 5, "20230201", "1.2.3.2");
+  Execute(
+      "INSERT INTO STUDYUIDHISTORY (INTERNALSTUDYID, STUDYINSTANCEUID)"
+      " SELECT INTERNALSTUDYID, '9.9' FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = '1.2.3.1'");
+  const int model = Number("SELECT MAX(MODELID) FROM QUERYMODELDEFS");
+  for (const char* const uid : {"1.2.3.1", "9.9"}) {
+    EXPECT_EQ(CoEdgeDetectionService(admin_).GetEdgeROIInfoList(uid, model, 0).size(), 2u) << uid;
+  }
 }
 
 TEST_F(EdgeDetectionTest, CountsAnImageWithoutAFileAsAWhole) {
