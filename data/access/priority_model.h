@@ -33,7 +33,8 @@ struct VEXDRA_EXPORTED TZRPriorityListModel {
   const TZRPriorityInfo* FindPriority(std::string_view name) const;
   const TZRPriorityInfo* FindPriority(int value) const;
   std::optional<int> GetPriorityValue(std::string_view name) const;
-  // Of a value between two priorities, the name of the more urgent one; empty without priorities.
+  // Of a value between two priorities, the more urgent one; null, or empty, without priorities.
+  const TZRPriorityInfo* FindShownPriority(int value) const;
   std::string GetPriorityName(int value) const;
   // Forms of records and DICOM objects have words of their own, which stand for 0, 5, 10 and 20
   // (dicom_codes.h). Where the list has, or had, such a name, its number counts. Otherwise routine

@@ -38,7 +38,10 @@ std::optional<int> TZRPriorityListModel::FromWord(std::string_view word) const {
 
 int TZRPriorityListModel::FromWordNumber(int number) const {
   if (const auto named = GetPriorityValue(PriorityToReqProcPriority(number))) return *named;
-  if (number < kRoutine) return std::min(number, FromWordNumber(kRoutine) - 1);
+  if (number < kRoutine) {
+    const auto* const shown = FindShownPriority(std::min(number, FromWordNumber(kRoutine) - 1));
+    return shown ? shown->PriorityValue : number;
+  }
   const int usual = Configuration().System().DefaultNewStudyPriorityValue.GetValue();
   const TZRPriorityInfo* const lowest = FindPriority(usual) ? nullptr : FindLowestPriority();
   return lowest ? lowest->PriorityValue : usual;

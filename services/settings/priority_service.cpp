@@ -71,8 +71,9 @@ class TPriorityService : public TZRSecureRemoteADODataModule, public IPrioritySe
       const auto renumber = [&](int from, int to) {
         Call(*this, "RENUMBER_PRIORITY", {{"OLDNUMBER", from}, {"NEWNUMBER", to}});
       };
-      for (int urgent = now; urgent < routine; ++urgent) {
-        if (!priorities.FindPriority(urgent)) renumber(urgent, now - 1);
+      const int urgent = priorities.FindShownPriority(now - 1)->PriorityValue;
+      for (int number = now; number < routine; ++number) {
+        if (!priorities.FindPriority(number)) renumber(number, urgent);
       }
       renumber(routine, now);
     });

@@ -64,7 +64,7 @@ TEST(PriorityListModelTest, WordsFollowAListOfThePracticesOwn) {
   }
   TZRPriorityListModel numbered = TZRPriorityListModel::Read(connection);
   const std::pair<const char*, std::optional<int>> words[] = {
-      {"STAT", 0}, {"high", 2}, {"MEDIUM", 2}, {"LOW", 3}, {"ROUTINE", 3}, {"p1", 1}, {"SOON", {}}};
+      {"STAT", 1}, {"high", 2}, {"MEDIUM", 2}, {"LOW", 3}, {"ROUTINE", 3}, {"p1", 1}, {"SOON", {}}};
   for (const auto& [word, number] : words) EXPECT_EQ(numbered.FromWord(word), number) << word;
   EXPECT_THAT((std::vector{numbered.ToWordNumber(1), numbered.ToWordNumber(2),
                            numbered.ToWordNumber(3), numbered.ToWordNumber(20)}),
