@@ -1,0 +1,12 @@
+#pragma once
+
+#include "contract/report_info_service.h"
+#include "database/connection/db_statement.h"
+
+namespace station {
+
+// Fills in the dose of a study's CT scans as the dose reports of its devices tell it. Leaves it
+// alone where they tell nothing.
+void ReadExamDose(DbClient& db, int study, TReportInfo& info);
+
+}  // namespace station
