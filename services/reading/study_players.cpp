@@ -98,6 +98,16 @@ std::optional<int> FacilityOf(DbClient& db, const TStudyPlayer& player, const In
   return fits ? std::optional(facility) : std::nullopt;
 }
 
+// The user whom the database finds by the name, also without a title or in capitals.
+int UserMeant(DbClient& db, const TName& name, int user_id) {
+  const int known = KnownUser(db, name, user_id);
+  if (known > 0) return known;
+  return Value<int>(db,
+                    {"SELECT USER_MEANT(?, ?, ?, ?, NULL) FROM RDB$DATABASE", Trim(name.LastName),
+                     Trim(name.FirstName), Trim(name.MiddleName), Trim(name.NameSuffix)})
+      .value_or(-1);
+}
+
 bool HasFacility(TStudyPlayerType type) {
   return type == sptReadingPhysician || type == sptReferringPhysician ||
          type == sptTranscriptionist;
@@ -322,7 +332,7 @@ void AssignStudyPlayer(DbClient& db, const TStudyPlayer& player, const IntArray&
   if (is_nobody || studies.empty()) return;
   const bool is_open = !facility && HasFacility(player.PlayerType);
   const IntArray possible =
-      is_open ? FacilitiesFor(db, player.PlayerType, KnownUser(db, player, user_id)) : IntArray();
+      is_open ? FacilitiesFor(db, player.PlayerType, UserMeant(db, player, user_id)) : IntArray();
   for (const int study : studies) {
     WritePlayer(db, study, type, player, user_id,
                 is_open ? FacilityOf(db, player, possible, study) : facility);

@@ -358,7 +358,9 @@ TEST_F(StudyPlayerServiceTest, AStudyThatADeviceTellsOfComesFromTheOnlyPracticeO
 
   TStudyPlayer physician;
   physician.PlayerType = TStudyPlayerType::sptReferringPhysician;
-  for (const auto& [name, facility] : {std::pair("Karev", 9), {"House", 0}, {"Grey", 0}}) {
+  Execute("UPDATE USERLIST SET NAMEPREFIX = 'Dr.' WHERE USERNAME = 'karev'");
+  for (const auto& [name, facility] :
+       {std::pair("Karev", 9), {"House", 0}, {"Grey", 0}, {"KAREV", 9}}) {
     physician.LastName = name;
     physician.MiddleName = facility ? "A." : "";
     players_.AssignStudiesToPlayer(physician, {Uid(2)}, "", "");
