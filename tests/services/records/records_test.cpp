@@ -753,6 +753,8 @@ TEST_F(RecordsTest, TheFirstImagesOfAnExamBringAlongWhoMadeThemAndWhere) {
   EXPECT_EQ(technologist_with(planned, images[0]), "Taub") << "who made others for the first exam";
   EXPECT_EQ(technologist_with(made, images[1]), "") << "a colleague's";
   auto [own, returning] = add_exam("FOOT", 1);
+  Execute("UPDATE PATIENTSTUDY SET HL7UPDATED = 'N' WHERE INTERNALSTUDYID = " +
+          std::to_string(own));
   technologist_with(planned, returning[0]);
   EXPECT_EQ(technologist_with(own, returning[0]), "") << "who made those of the wrong exam";
   TStudyRecord new_exam = NewStudy("HIP");
