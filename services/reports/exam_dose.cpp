@@ -8,6 +8,7 @@
 #include "foundation/log.h"
 #include "foundation/numbers.h"
 #include "services/base/rows.h"
+#include "services/reading/study_players.h"
 
 namespace station {
 namespace {
@@ -16,7 +17,7 @@ constexpr const char* kDoseReportsSql = R"(
   SELECT O.VOLUMEID, O.LOCALFILEID
     FROM GENERALSERIES G
     JOIN SERIESOBJECTS O ON O.SERIESINSTANCEUID = G.SERIESINSTANCEUID AND O.FILEEXISTS = 'Y'
-   WHERE G.INTERNALSTUDYID = ? AND G.MODALITY = 'SR'
+   WHERE G.INTERNALSTUDYID IN %s AND G.MODALITY = 'SR'
      AND O.SOPCLASSUID = '1.2.840.10008.5.1.4.1.1.88.67')";
 
 struct Scan {
@@ -47,7 +48,8 @@ void ReadExamDose(DbClient& db, int study, TReportInfo& info) {
   try {
     // Devices repeat the scans of their earlier reports.
     std::map<std::string, Scan> scans;
-    for (OpenQuery row(db, {kDoseReportsSql, study}); row.Fetch();) {
+    for (OpenQuery row(db, {kDoseReportsSql, InList(WithGroupedStudies(db, {study}))});
+         row.Fetch();) {
       const auto object = ReadStoredDicomObject(row[0].AsString(), row[1].AsString());
       const auto* report = dynamic_cast<const TZRDicomSR*>(object.get());
       if (!report) continue;

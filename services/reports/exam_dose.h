@@ -5,8 +5,8 @@
 
 namespace station {
 
-// Fills in the dose of a study's CT scans as the dose reports of its devices tell it. Leaves it
-// alone where they tell nothing.
+// Fills in the dose of all CT scans of a study and its group, as the dose reports of their devices
+// tell it. Leaves it alone where they tell nothing.
 void ReadExamDose(DbClient& db, int study, TReportInfo& info);
 
 }  // namespace station

@@ -538,10 +538,19 @@ TEST_F(PageTest, LettersTellTheDoseOfAllScans) {
     });
     Store(*report);
   }
-  TReportBookmarkInfo letter;
-  ASSERT_TRUE(CoReportInfoService(admin_).GetBookmarkInfo(kStudy, {}, letter));
-  EXPECT_EQ(letter.DoseLengthProduct, "410.50");
-  EXPECT_EQ(letter.DoseIndex, "8.25") << "the highest";
+  // Two exams were ordered, and made as one.
+  const auto image =
+      CTImage{.StudyInstanceUID = "1.2.3.3", .SeriesInstanceUID = "1.2.3.3.1"}.Make();
+  Store(*image);
+  Execute(
+      "INSERT INTO STUDYGROUP (PRIMARYINTERNALSTUDYID, INTERNALSTUDYID)"
+      " SELECT (SELECT MIN(INTERNALSTUDYID) FROM PATIENTSTUDY), INTERNALSTUDYID FROM PATIENTSTUDY");
+  for (const std::string study : {kStudy, "1.2.3.3"}) {
+    TReportBookmarkInfo letter;
+    ASSERT_TRUE(CoReportInfoService(admin_).GetBookmarkInfo(study, {}, letter));
+    EXPECT_EQ(letter.DoseLengthProduct, "410.50") << study;
+    EXPECT_EQ(letter.DoseIndex, "8.25") << "the highest";
+  }
 }
 
 }  // namespace
