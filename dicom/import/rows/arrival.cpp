@@ -5,6 +5,7 @@
 #include "foundation/config/dicom_settings.h"
 #include "foundation/config/system_settings.h"
 #include "foundation/dates.h"
+#include "foundation/files.h"
 #include "foundation/text.h"
 #include "foundation/utc_offset.h"
 
@@ -83,6 +84,13 @@ bool Arrival::BearsIDOf(const DbRow& row) const {
   const PatientIdentity own = Patient();
   return own.PatientID == row.AsString("PATIENTID") &&
          (!names_issuer || own.IssuerOfPatientID == row.AsString("ISSUEROFPATIENTID"));
+}
+
+int Arrival::StoredKey(int folder) const {
+  constexpr std::size_t kFolderLength = 9;  // "\\AAAAAAAB"
+  const std::string& name = object.SeriesObjectAttribute.FileName();
+  const std::size_t begin = folder * kFolderLength + 1;
+  return name.size() > begin ? static_cast<int>(Base26ToInt(name.substr(begin))) : 0;
 }
 
 std::optional<TDateTime> Arrival::Time(const Text& date, const Text& time,

@@ -50,6 +50,10 @@ class Arrival {
   // Whether a patient, or the patient of a study, has the ID that the object names.
   bool BearsIDOf(const DbRow& row) const;
 
+  // The key in the name of a folder that the object's file lies in already, from the volume's root;
+  // 0 without one. Rows that are made anew get the keys that they had.
+  int StoredKey(int folder) const;
+
   // A date and a time of the object as the station's clock shows them, or that of a UTC offset.
   std::optional<TDateTime> Time(const Text& date, const Text& time,
                                 std::optional<int> utc_offset = {}) const;

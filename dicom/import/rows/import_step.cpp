@@ -7,7 +7,6 @@
 #include "data/dicomtypes/dicom_dates.h"
 #include "dicom/import/emptied_columns.h"
 #include "foundation/dates.h"
-#include "foundation/files.h"
 #include "foundation/text.h"
 #include "foundation/utc_offset.h"
 
@@ -133,13 +132,6 @@ void ImportStep::ExchangeTime(DbRow& row, const char* column, std::optional<int>
   const int row_offset = utc_offset.value_or(GetLocalUTCOffset(stored));
   changes_.Set(date, ConvertDateTimeToDicomDAForBias(row_offset, object_offset, stored));
   changes_.Set(time, ConvertDateTimeToDicomTMForBias(row_offset, object_offset, stored));
-}
-
-int ImportStep::StoredKey(int folder) const {
-  constexpr std::size_t kFolderLength = 9;  // "\\AAAAAAAB"
-  const std::string& name = object_.SeriesObjectAttribute.FileName();
-  const std::size_t begin = folder * kFolderLength + 1;
-  return name.size() > begin ? static_cast<int>(Base26ToInt(name.substr(begin))) : 0;
 }
 
 void ImportStep::LockPatient(int patient) const {

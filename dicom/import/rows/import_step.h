@@ -87,10 +87,6 @@ class ImportStep {
   void ExchangeTime(DbRow& row, const char* column, std::optional<int> utc_offset, Text& date,
                     Text& time, Precedence precedence);
 
-  // The key in the name of a folder that the object's file lies in already, from the volume's root;
-  // 0 without one. Rows that are made anew get the keys that they had.
-  int StoredKey(int folder) const;
-
   // Before the patient's visits or the day of a study change. Whoever changes a patient and studies
   // locks the patient first.
   void LockPatient(int patient) const;

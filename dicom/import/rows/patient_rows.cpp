@@ -124,7 +124,7 @@ DbRow PatientStep::NewRow() const {
   row.Set("HL7UPDATED", "N");
   row.AssignFieldValue("PATIENTID", found_.is_id_taken ? std::string() : own.PatientID);
   row.AssignFieldValue("ISSUEROFPATIENTID", own.IssuerOfPatientID);
-  const int key = StoredKey(0);
+  const int key = arrival_.StoredKey(0);
   if (key > 0 && !FindPatient(connection_, key)) row.Set("INTERNALPATIENTID", key);
   return row;
 }

@@ -205,7 +205,7 @@ DbRow StudyStep::NewRow() const {
   row.AssignFieldValue("STUDYINSTANCEUID", object_.StudyAttribute.StudyInstanceUID());
   row.Set("INTERNALPATIENTID", patient_);
   row.Set("HL7UPDATED", "N");
-  const int key = StoredKey(1);
+  const int key = arrival_.StoredKey(1);
   if (key > 0 && !FindStudy(connection_, key)) row.Set("INTERNALSTUDYID", key);
   return row;
 }

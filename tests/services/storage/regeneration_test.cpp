@@ -24,6 +24,7 @@
 #include "tests/support/ct_image.h"
 #include "tests/support/documents.h"
 #include "tests/support/eventually.h"
+#include "tests/support/rows.h"
 
 namespace station {
 namespace {
@@ -274,6 +275,29 @@ TEST_F(RegenerationTest, WhatUsersHaveDeletedDoesNotComeBackWithItsFiles) {
   }
   Regenerate();
   EXPECT_EQ(Number("SELECT COUNT(*) FROM SERIESOBJECTS"), 1) << "it has come again";
+}
+
+// The database comes from a backup, made before the patient got another name and came again.
+TEST_F(RegenerationTest, APatientWhoWasRenamedStaysOnePerson) {
+  const CTImage images[] = {
+      {.PatientsName = "Maier^Anna"},
+      {.PatientsName = "Huber^Anna", .StudyInstanceUID = "1.2", .SeriesInstanceUID = "1.2.1"},
+      // Somebody else, who was given the same key after the database was restored.
+      {.PatientID = "P2", .StudyInstanceUID = "1.3", .SeriesInstanceUID = "1.3.1"}};
+  ASSERT_EQ(StoreObject(*images[0].Make()).status, TStoreStatus::ssSuccess);
+  for (const int later : {1, 2}) {
+    const auto object = images[later].Make();
+    object->SeriesObjectAttribute.InstanceCreationDate = ConvertDateTimeToDicomDA(Now() + 1);
+    const std::vector<std::byte> bytes = object->ToBytes();
+    WriteWholeFile(folder_ / "AAAAAAAB" / (later == 1 ? "AAAAAAAC" : "AAAAAAAD") / "1_1.DCM",
+                   {reinterpret_cast<const char*>(bytes.data()), bytes.size()});
+  }
+  Regenerate();
+  EXPECT_EQ(ReadRows(*BorrowConnection(*GetADODBPool()),
+                     "SELECT P.PATIENTID, P.FAMILYNAME, COUNT(*) FROM PATIENTMODULE P"
+                     " JOIN PATIENTSTUDY S ON S.INTERNALPATIENTID = P.INTERNALPATIENTID"
+                     " GROUP BY 1, 2 ORDER BY 1"),
+            "P1 HUBER 2; P2 DOE 1");
 }
 
 // A file that came between the two moves names the study where its series was then.
