@@ -272,10 +272,11 @@ std::optional<TZRRealWorldValueMapping> TZRImageAttribute::RealWorldValueMapping
   }
   const bool is_signed = PixelRepresentation() == 1;
   auto first = StoredValue(item, {0x0040, 0x9216}, is_signed);
-  const auto last = StoredValue(item, {0x0040, 0x9211}, is_signed);
+  auto last = StoredValue(item, {0x0040, 0x9211}, is_signed);
   if (first && last) {
     // Compression with loss takes the sign from an image, and leaves a range that began below zero.
-    if (!is_signed && *first > *last) *first -= 1 << 16;
+    // One up to 65,535 was written without regard to the signs.
+    if (*first > *last) is_signed ? * last += 1 << 16 : * first -= 1 << 16;
     mapping.FirstAndLastValueMapped = std::pair(*first, *last);
   }
   mapping.MeasurementUnitCode = ReadCode(item, {0x0040, 0x08EA}).Code;

@@ -534,7 +534,7 @@ TEST(Image, TellsMeasuredValuesWhereBothPartsAreThere) {
   EXPECT_FALSE(attribute.RealWorldValueMapping(0)->FirstAndLastValueMapped);
 }
 
-TEST(Image, TellsMeasuredValuesAfterItHasLostItsSign) {
+TEST(Image, TellsMeasuredValuesWhicheverSignTheirRangeHas) {
   auto image = MakeImage(kCT);
   auto& attribute = image->ImageAttribute;
   const TDicomInfo item(image->File(), attribute.FirstItem({0x0040, 0x9096}));
@@ -543,6 +543,12 @@ TEST(Image, TellsMeasuredValuesAfterItHasLostItsSign) {
   for (const std::uint16_t is_signed : {1, 0}) {
     attribute.SetTagUint16({0x0028, 0x0103}, is_signed);
     EXPECT_EQ(attribute.RealWorldValueMapping(0)->FirstAndLastValueMapped, std::pair(-1024, 3071));
+  }
+  DCMSetDICOMTagUint16(item.Dataset(), 0x0040, 0x9216, 0);
+  DCMSetDICOMTagUint16(item.Dataset(), 0x0040, 0x9211, 65535);
+  for (const std::uint16_t is_signed : {1, 0}) {
+    attribute.SetTagUint16({0x0028, 0x0103}, is_signed);
+    EXPECT_EQ(attribute.RealWorldValueMapping(0)->FirstAndLastValueMapped, std::pair(0, 65535));
   }
 }
 
