@@ -1,5 +1,7 @@
 // The priorities that studies are read by.
 
+#include <algorithm>
+
 #include "contract/priority.h"
 #include "data/access/priority_model.h"
 #include "foundation/config/config_main.h"
@@ -50,7 +52,9 @@ class TPriorityService : public TZRSecureRemoteADODataModule, public IPrioritySe
         OldSuccessIDs,
         {.details = RequireName(&TZRPriorityInfo::PriorityName, "A priority needs a name")});
     Configuration().Refresh();  // some settings have the numbers of priorities
-    if (!ADeletionIDs.empty()) KeepRoutine(!SuccessModels.empty());
+    if (!ADeletionIDs.empty()) {
+      KeepRoutine(std::ranges::count_if(OldSuccessIDs, [](int id) { return id < 0; }));
+    }
   }
 
   TZRPriorityInfoList GetPrioritiesOrderByID() override {
@@ -59,21 +63,27 @@ class TPriorityService : public TZRSecureRemoteADODataModule, public IPrioritySe
 
  private:
   // Where the practice replaces the list, routine exams and the forms for new ones go on with what
-  // is routine now. Otherwise they would have an urgent one. The only one may be the first of more
-  // to come, and what was merely deleted may come back.
-  void KeepRoutine(bool has_others) {
+  // is routine now, and what was more urgent stays so. In a list that is all new, the old numbers
+  // mean nothing. Otherwise one that is still there keeps its exams, and what was merely deleted
+  // may come back. The only one may be the first of more to come.
+  void KeepRoutine(std::int64_t added) {
     const int routine = Configuration().System().DefaultNewStudyPriorityValue.GetValue();
     const auto priorities = TZRPriorityListModel::Read(*Connection());
-    if (priorities.priorities.size() < 2 || priorities.FindPriority(routine)) return;
-    const int now = priorities.FromWordNumber(priorities.kRoutine);
-    if (now < routine && !has_others) return;
+    if (priorities.priorities.size() < 2) return;
+    const int now = priorities.GetPriorityValue("ROUTINE").value_or(
+        priorities.FindLowestPriority()->PriorityValue);
+    const bool is_all_new = added == std::ssize(priorities.priorities);
+    const bool is_kept = !is_all_new && (now < routine || priorities.FindPriority(routine));
+    if (is_kept || now == routine) return;
     ChangeBesideOthers([&] {
       const auto renumber = [&](int from, int to) {
         Call(*this, "RENUMBER_PRIORITY", {{"OLDNUMBER", from}, {"NEWNUMBER", to}});
       };
       const int urgent = priorities.FindShownPriority(now - 1)->PriorityValue;
-      for (int number = now; number < routine; ++number) {
-        if (!priorities.FindPriority(number)) renumber(number, urgent);
+      for (const int number : Column<IntArray>(*this, {"SELECT DISTINCT PRIORITY FROM PATIENTSTUDY"
+                                                       " WHERE PRIORITY >= ? AND PRIORITY < ?",
+                                                       now, routine})) {
+        renumber(number, urgent);
       }
       renumber(routine, now);
     });

@@ -139,18 +139,31 @@ TEST_F(PriorityServiceTest, NewExamsAreRoutineInAListOfThePracticesOwn) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE PRIORITY = 400"), 2);
 }
 
-TEST_F(PriorityServiceTest, RoutineExamsStayRoutineUnderAListWithSmallNumbers) {
+TEST_F(PriorityServiceTest, ExamsKeepTheirUrgencyUnderOtherNumbers) {
   Execute("INSERT INTO PATIENTSTUDY (INTERNALSTUDYID, PRIORITY) VALUES (1, 20)");
-  Execute("INSERT INTO PATIENTSTUDY (INTERNALSTUDYID, PRIORITY) VALUES (3, 10)");
+  Execute("INSERT INTO PATIENTSTUDY (INTERNALSTUDYID, PRIORITY) VALUES (2, 10)");
   Post({}, {2});
   Post({Priority(-1, "ROUTINE", 20)});
   EXPECT_EQ(Number("SELECT MAX(PRIORITY) FROM PATIENTSTUDY"), 20) << "deleted by mistake";
-  const int routine = Number("SELECT PRIORITYID FROM PRIORITY WHERE PRIORITYVALUE = 20");
-  Post({Priority(-1, "EMERGENCY", 1), Priority(-2, "NORMAL", 2)}, {1, routine});
-  Post({Priority(-1, "SCREENING", 3)});
-  Execute("INSERT INTO PATIENTSTUDY (INTERNALSTUDYID) VALUES (2)");
-  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE PRIORITY = 2"), 2);
-  EXPECT_EQ(Number("SELECT PRIORITY FROM PATIENTSTUDY WHERE INTERNALSTUDYID = 3"), 1) << "urgent";
+
+  const int lists[][3] = {{0, 5, 10}, {1, 2, 3}, {10, 20, 30}, {30, 40, 50}};
+  for (const auto& [urgent, soon, routine] : lists) {
+    IntArray former;
+    for (const TZRPriorityInfo& priority : service.GetPriorities()) {
+      former.push_back(priority.PriorityID);
+    }
+    Post({Priority(-1, "A" + std::to_string(routine), urgent),
+          Priority(-2, "B" + std::to_string(routine), soon),
+          Priority(-3, "C" + std::to_string(routine), routine)},
+         former);
+    Execute("INSERT INTO PATIENTSTUDY (INTERNALSTUDYID) VALUES (3)");
+    EXPECT_EQ(
+        Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE INTERNALSTUDYID <> 2 AND PRIORITY = " +
+               std::to_string(routine)),
+        2);
+    EXPECT_LT(Number("SELECT PRIORITY FROM PATIENTSTUDY WHERE INTERNALSTUDYID = 2"), routine);
+    Execute("DELETE FROM PATIENTSTUDY WHERE INTERNALSTUDYID = 3");
+  }
 }
 
 // Otherwise nobody could tell the exams of the two apart when one gets its number back.
