@@ -27,6 +27,11 @@ struct Scan {
   double effective = 0;       // mSv
 };
 
+// Overviews may have none.
+double Number(const std::string& text) {
+  return text.empty() ? 0 : StrToFloatFixedFormat(text);
+}
+
 std::vector<Scan> ScansIn(const std::vector<ContentItem>& report) {
   std::vector<Scan> scans;
   for (const ContentItem& item : report) {
@@ -35,9 +40,9 @@ std::vector<Scan> ScansIn(const std::vector<ContentItem>& report) {
     if (scans.empty()) continue;
     Scan& scan = scans.back();
     if (what == "113769") scan.uid = item.Text;
-    if (what == "113838") scan.length_product = StrToFloatFixedFormat(item.Text);
-    if (what == "113830") scan.index = StrToFloatFixedFormat(item.Text);
-    if (what == "113839") scan.effective = StrToFloatFixedFormat(item.Text);
+    if (what == "113838") scan.length_product = Number(item.Text);
+    if (what == "113830") scan.index = Number(item.Text);
+    if (what == "113839") scan.effective = Number(item.Text);
   }
   return scans;
 }

@@ -529,6 +529,7 @@ TEST_F(PageTest, LettersTellTheDoseOfAllScans) {
       };
       for (const auto& scan : std::span(scans).subspan(first, 2)) {
         add(QUENNIC_CONTENT_CONTAINER, "113819");
+        add(QUENNIC_CONTENT_NUM, "113839");  // no effective dose
         TZRContentItem_setStringValue(add(QUENNIC_CONTENT_UIDREF, "113769"), scan.uid);
         for (const auto& [code, value] :
              {std::pair("113830", scan.index), {"113838", scan.length_product}}) {
