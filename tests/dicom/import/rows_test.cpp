@@ -137,7 +137,12 @@ TEST_F(ImportRowsTest, ANameIsNotMadeOfTwo) {
     const char* stored;
   } cases[] = {{"JONES^MARY^ANN", false, "JONES^MARY ANN"},
                {"JONES^MARY^ANN", true, "JONES^MARY^ANN"},
-               {"JONES^MARY ANN", true, "JONES^MARY ANN"}};
+               {"JONES^MARY ANN", true, "JONES^MARY ANN"},
+               {"JONES JR.^MARY ANN", true, "JONES JR.^MARY ANN"},
+               {"JONES^MARY ANN^^^JR", false, "JONES JR.^MARY ANN"},
+               {"JONES^MARY ANN^^^JR", true, "JONES^MARY ANN^^^JR"},
+               {"JONES JR^MARY ANN", true, "JONES^MARY ANN^^^JR"},
+               {"JONES^MARY ANN JR", true, "JONES^MARY ANN^^^JR"}};
   int number = 1;
   for (const auto& [arrives, is_newer, stored] : cases) {
     SCOPED_TRACE(arrives);
@@ -145,7 +150,7 @@ TEST_F(ImportRowsTest, ANameIsNotMadeOfTwo) {
     object->PatientAttribute.PatientsName = arrives;
     Import(*object);
     EXPECT_EQ(Rows("SELECT FAMILYNAME || '^' || GIVENNAME || COALESCE('^' || MIDDLENAME, '')"
-                   " FROM PATIENTMODULE"),
+                   " || COALESCE('^^^' || NAMESUFFIX, '') FROM PATIENTMODULE"),
               stored);
     EXPECT_EQ(object->PatientAttribute.PatientsName(), stored);
   }
