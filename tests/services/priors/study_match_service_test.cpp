@@ -275,6 +275,10 @@ TEST_F(StudyMatchTest, WithoutAModelTheUsersChoiceForSuchStudiesCounts) {
           " FROM MODALITIES, BODYPARTS WHERE MODALITYNAME = 'CT' AND BODYPARTNAME = 'CHEST'");
   Execute("UPDATE PATIENTSTUDY SET SCHEDULEDBODYPARTEXAMINED = 'Chest' WHERE INTERNALSTUDYID = 1");
   EXPECT_THAT(physician.GetLocalRelevantPriors(Uid(1), 0, 0), ElementsAre(Uid(2), Uid(3)));
+  Execute("UPDATE PATIENTSTUDY SET SCHEDULEDBODYPARTEXAMINED = 'HEART' WHERE INTERNALSTUDYID = 1");
+  CoExaminationSettingsInfoService(LogIn("admin")).PostSingleAlias("CHEST", "HEART");
+  EXPECT_THAT(physician.GetLocalRelevantPriors(Uid(1), 0, 0), ElementsAre(Uid(2), Uid(3)))
+      << "another name of it";
   Insert("HANGINGPROTOCOLDISPLAY", {{"PRIORQUERYMODELID", wide}});
   CoStudyMatchService(LogIn("admin")).DeleteQueryModel(wide);
   EXPECT_THAT(physician.GetLocalRelevantPriors(Uid(1), 0, 0), ElementsAre(Uid(2)));
