@@ -52,9 +52,8 @@ class TPriorityService : public TZRSecureRemoteADODataModule, public IPrioritySe
         OldSuccessIDs,
         {.details = RequireName(&TZRPriorityInfo::PriorityName, "A priority needs a name")});
     Configuration().Refresh();  // some settings have the numbers of priorities
-    if (!ADeletionIDs.empty()) {
-      KeepRoutine(std::ranges::count_if(OldSuccessIDs, [](int id) { return id < 0; }));
-    }
+    const auto added = std::ranges::count_if(OldSuccessIDs, [](int id) { return id < 0; });
+    if (!ADeletionIDs.empty() || added > 1) KeepRoutine(added);
   }
 
   TZRPriorityInfoList GetPrioritiesOrderByID() override {

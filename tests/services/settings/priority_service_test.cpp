@@ -147,22 +147,24 @@ TEST_F(PriorityServiceTest, ExamsKeepTheirUrgencyUnderOtherNumbers) {
   EXPECT_EQ(Number("SELECT MAX(PRIORITY) FROM PATIENTSTUDY"), 20) << "deleted by mistake";
 
   const int lists[][3] = {{0, 5, 10}, {1, 2, 3}, {10, 20, 30}, {30, 40, 50}};
-  for (const auto& [urgent, soon, routine] : lists) {
-    IntArray former;
-    for (const TZRPriorityInfo& priority : service.GetPriorities()) {
-      former.push_back(priority.PriorityID);
+  int count = 0;
+  for (const bool at_once : {true, false}) {
+    for (const auto& numbers : lists) {
+      IntArray former;
+      for (const TZRPriorityInfo& priority : service.GetPriorities()) {
+        former.push_back(priority.PriorityID);
+      }
+      std::vector<TZRPriorityInfo> own;
+      for (const int number : numbers) own.push_back(Priority(-1, std::to_string(++count), number));
+      if (!at_once) Post({}, former);
+      Post(own, at_once ? former : IntArray{});
+      Execute("INSERT INTO PATIENTSTUDY (INTERNALSTUDYID) VALUES (3)");
+      const int routine = Number("SELECT PRIORITY FROM PATIENTSTUDY WHERE INTERNALSTUDYID = 1");
+      EXPECT_EQ(routine, numbers[2]) << at_once;
+      EXPECT_EQ(Number("SELECT PRIORITY FROM PATIENTSTUDY WHERE INTERNALSTUDYID = 3"), routine);
+      EXPECT_LT(Number("SELECT PRIORITY FROM PATIENTSTUDY WHERE INTERNALSTUDYID = 2"), routine);
+      Execute("DELETE FROM PATIENTSTUDY WHERE INTERNALSTUDYID = 3");
     }
-    Post({Priority(-1, "A" + std::to_string(routine), urgent),
-          Priority(-2, "B" + std::to_string(routine), soon),
-          Priority(-3, "C" + std::to_string(routine), routine)},
-         former);
-    Execute("INSERT INTO PATIENTSTUDY (INTERNALSTUDYID) VALUES (3)");
-    EXPECT_EQ(
-        Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE INTERNALSTUDYID <> 2 AND PRIORITY = " +
-               std::to_string(routine)),
-        2);
-    EXPECT_LT(Number("SELECT PRIORITY FROM PATIENTSTUDY WHERE INTERNALSTUDYID = 2"), routine);
-    Execute("DELETE FROM PATIENTSTUDY WHERE INTERNALSTUDYID = 3");
   }
 }
 
