@@ -15,7 +15,6 @@
 #include "services/facilities/facility_records.h"
 #include "services/reading/study_players.h"
 #include "services/records/record_save.h"
-#include "services/reports/exam_dose.h"
 #include "services/users/user_records.h"
 
 namespace station {
@@ -148,13 +147,6 @@ class HeaderReader {
       info_.PatientAllergyList.Add(allergy);
     }
     return true;
-  }
-
-  // Another program may have written it into the database.
-  void ReadDose() {
-    if (info_.DoseLengthProduct == 0 && info_.DoseIndex == 0 && info_.EffectiveDose == 0) {
-      ReadExamDose(db_, study_id_, info_);
-    }
   }
 
   void ReadInsurance() {
@@ -307,7 +299,6 @@ bool ReadReportHeader(DbClient& db, const std::string& study_uid, TReportInfo& i
   auto studies = Column<StringArray>(db, {kGroupSql, study_uid});
   for (const std::string& uid : studies) reader.ReadStudy(uid);
   if (!reader.ReadStudy(study_uid)) return false;
-  reader.ReadDose();
   reader.ReadInsurance();
   return true;
 }

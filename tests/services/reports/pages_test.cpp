@@ -511,48 +511,5 @@ TEST_F(PageTest, HeadKnowsAllOfTheFacility) {
   EXPECT_EQ(letter.FacilityFaxNumbers, "5552");
 }
 
-// Devices send a new report after each scan, which repeats the earlier ones.
-TEST_F(PageTest, LettersTellTheDoseOfAllScans) {
-  const struct {
-    const char *uid, *index, *length_product;
-  } scans[] = {{"1.9.1", "0.5", "10"}, {"1.9.2", "8.25", "300.5"}, {"1.9.3", "4", "100"}};
-  for (const std::size_t first : {0, 1}) {
-    const auto report =
-        MakeReport("1.2.3.1.9." + std::to_string(first), QUENNIC_REPORT_RADIATION_DOSE);
-    report->PatientAttribute.PatientsName = "Müller^Jane";
-    report->SeriesAttribute.SeriesInstanceUID = "1.2.3.1.9";
-    EditReport(*report, [&](TSRDocumentTree* tree) {
-      const auto add = [&](int type, const char* code) {
-        TZRContentItem* const item = AddItem(tree, type);
-        TZRContentItem_setConceptName(item, code, "DCM", code);
-        return item;
-      };
-      for (const auto& scan : std::span(scans).subspan(first, 2)) {
-        add(QUENNIC_CONTENT_CONTAINER, "113819");
-        add(QUENNIC_CONTENT_NUM, "113839");  // no effective dose
-        TZRContentItem_setStringValue(add(QUENNIC_CONTENT_UIDREF, "113769"), scan.uid);
-        for (const auto& [code, value] :
-             {std::pair("113830", scan.index), {"113838", scan.length_product}}) {
-          TZRContentItem_setNumericValue(add(QUENNIC_CONTENT_NUM, code), value, "1", "UCUM", "1");
-        }
-      }
-    });
-    Store(*report);
-  }
-  // Two exams were ordered, and made as one.
-  const auto image =
-      CTImage{.StudyInstanceUID = "1.2.3.3", .SeriesInstanceUID = "1.2.3.3.1"}.Make();
-  Store(*image);
-  Execute(
-      "INSERT INTO STUDYGROUP (PRIMARYINTERNALSTUDYID, INTERNALSTUDYID)"
-      " SELECT (SELECT MIN(INTERNALSTUDYID) FROM PATIENTSTUDY), INTERNALSTUDYID FROM PATIENTSTUDY");
-  for (const std::string study : {kStudy, "1.2.3.3"}) {
-    TReportBookmarkInfo letter;
-    ASSERT_TRUE(CoReportInfoService(admin_).GetBookmarkInfo(study, {}, letter));
-    EXPECT_EQ(letter.DoseLengthProduct, "410.50") << study;
-    EXPECT_EQ(letter.DoseIndex, "8.25") << "the highest";
-  }
-}
-
 }  // namespace
 }  // namespace station
