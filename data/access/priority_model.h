@@ -42,6 +42,9 @@ struct VEXDRA_EXPORTED TZRPriorityListModel {
   std::optional<int> FromWord(std::string_view word) const;  // or a name; nothing for any other
   int FromWordNumber(int number) const;
   int ToWordNumber(int value) const;  // of the word that comes closest
+  // What an exam's number is to be raised by where 20 stands for routine: in the queues to other
+  // stations, which more urgent ones leave at any hour.
+  int ToUsualNumbers() const { return kRoutine - FromWordNumber(kRoutine); }
   // The least urgent one; null without priorities.
   const TZRPriorityInfo* FindLowestPriority() const;
 };

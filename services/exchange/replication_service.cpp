@@ -162,9 +162,7 @@ class TReplicationService : public TZRSecureRemoteADODataModule, public IReplica
         held.empty() ? Sql("TRUE") : Sql("NOT %s", IsIn("Q.STUDYINSTANCEUID", held));
     // What is more urgent than routine doesn't wait for a station's hours, whatever numbers the
     // practice's priorities have.
-    const auto priorities = TZRPriorityListModel::Read(*Connection());
-    const int to_usual_numbers =
-        priorities.kRoutine - priorities.FromWordNumber(priorities.kRoutine);
+    const int to_usual_numbers = TZRPriorityListModel::Read(*Connection()).ToUsualNumbers();
     std::vector<TReplicationStudyInfoArray> waiting;
     for (OpenQuery row(*this, kDestinationsSql); row.Fetch();) {
       const int associations = row["MAXASSOCIATION"].AsInteger();

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "contract/study_transmit_service.h"
+#include "data/access/priority_model.h"
 #include "foundation/log.h"
 #include "platform/rpc/exceptions.h"
 #include "services/base/table.h"
@@ -24,11 +25,12 @@ const Table<TZRStudyMatchJobInfo> kJobs{
 constexpr const char* kDestinationsSql = R"(
   SELECT D.DESTINATIONTYPE, D.DESTINATIONNAME,
          IIF(D.SAMEASCURRENT = 'Y' AND S.PRIORITY IS NOT NULL,
-             MINVALUE(S.PRIORITY, COALESCE(D.PRIORITY, S.PRIORITY)), D.PRIORPRIORITY) AS PRIORITY
+             MINVALUE(S.PRIORITY + :USUAL, COALESCE(D.PRIORITY, S.PRIORITY + :USUAL)),
+             D.PRIORPRIORITY) AS PRIORITY
     FROM PATIENTSTUDY S
-    JOIN FIND_RULES(S.STUDYINSTANCEUID) F ON F.RULEID = ?
+    JOIN FIND_RULES(S.STUDYINSTANCEUID) F ON F.RULEID = :RULE
     JOIN ROUTINGDESTINATIONMAP D ON D.RULEID = F.RULEID AND D.ROUTEPRIOR = 'Y'
-   WHERE S.STUDYINSTANCEUID = ?
+   WHERE S.STUDYINSTANCEUID = :STUDY
    ORDER BY D.ROUTINGDESTINATIONID)";
 
 constexpr const char* kIsWithinCapSql = R"(
@@ -145,7 +147,11 @@ void RouteToAllDestinations(DbClient& db, const ServiceConnection& neighbours,
     int priority;
   };
   std::vector<Destination> destinations;
-  for (OpenQuery row(db, {kDestinationsSql, rule_id, reference_study_uid}); row.Fetch();) {
+  const int to_usual_numbers = TZRPriorityListModel::Read(*db.Connection()).ToUsualNumbers();
+  for (OpenQuery row(
+           db, kDestinationsSql,
+           {{"USUAL", to_usual_numbers}, {"RULE", rule_id}, {"STUDY", reference_study_uid}});
+       row.Fetch();) {
     destinations.push_back({row[0].AsInteger(), row[1].AsString(), row[2].AsInteger()});
   }
   // One that a rule names wrongly, or that is gone, keeps the study from no other.

@@ -373,6 +373,11 @@ TEST_F(StudyMatchTest, PriorsGoOutByTheRuleAndWaitWhileNobodyTakesThem) {
   Execute("UPDATE QUERYMODELDEFS SET QUERYTAGS = ''");  // what is relevant is up to its groups
   station.ProcessRelevantPriors(Uid(1), "R");
   EXPECT_THAT(Sender::sent, ElementsAre("PACS 1.2.2 2", "PACS 1.2.3 2"));
+
+  Sender::sent.clear();
+  Execute("UPDATE PRIORITY SET PRIORITYVALUE = 3 WHERE PRIORITYNAME = 'ROUTINE'");
+  station.ProcessRelevantPriors(Uid(1), "R");
+  EXPECT_THAT(Sender::sent, ElementsAre("PACS 1.2.2 5", "PACS 1.2.3 5")) << "as the rule says";
 }
 
 TEST_F(StudyMatchTest, APriorThatIsStillArrivingGoesOutOnceItIsComplete) {
