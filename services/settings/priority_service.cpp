@@ -53,7 +53,8 @@ class TPriorityService : public TZRSecureRemoteADODataModule, public IPrioritySe
         {.details = RequireName(&TZRPriorityInfo::PriorityName, "A priority needs a name")});
     Configuration().Refresh();  // some settings have the numbers of priorities
     const auto added = std::ranges::count_if(OldSuccessIDs, [](int id) { return id < 0; });
-    if (!ADeletionIDs.empty() || added > 1) KeepRoutine(added);
+    const bool is_complete = FailureModels.empty();  // else the user saves the others next
+    if (is_complete && (!ADeletionIDs.empty() || added > 1)) KeepRoutine(added);
   }
 
   TZRPriorityInfoList GetPrioritiesOrderByID() override {

@@ -145,15 +145,21 @@ TEST_F(PriorityServiceTest, ExamsKeepTheirUrgencyUnderOtherNumbers) {
   Post({}, {2});
   Post({Priority(-1, "ROUTINE", 20)});
   EXPECT_EQ(Number("SELECT MAX(PRIORITY) FROM PATIENTSTUDY"), 20) << "deleted by mistake";
+  const auto listed = [this] {
+    IntArray ids;
+    for (const TZRPriorityInfo& priority : service.GetPriorities()) {
+      ids.push_back(priority.PriorityID);
+    }
+    return ids;
+  };
+  Post({Priority(-1, "A", 1), Priority(-2, "B", 2), Priority(-3, "", 3)}, listed());
+  EXPECT_EQ(Number("SELECT MAX(PRIORITY) FROM PATIENTSTUDY"), 20) << "the last one needs a name";
 
   const int lists[][3] = {{0, 5, 10}, {1, 2, 3}, {10, 20, 30}, {30, 40, 50}};
   int count = 0;
   for (const bool at_once : {true, false}) {
     for (const auto& numbers : lists) {
-      IntArray former;
-      for (const TZRPriorityInfo& priority : service.GetPriorities()) {
-        former.push_back(priority.PriorityID);
-      }
+      const IntArray former = listed();
       std::vector<TZRPriorityInfo> own;
       for (const int number : numbers) own.push_back(Priority(-1, std::to_string(++count), number));
       if (!at_once) Post({}, former);
