@@ -40,6 +40,8 @@ Binary Picture(const Station& station, const Guid& session, const std::string& s
   request.ImageSOPInstanceUID = image.ImageSOPInstanceUID;
   request.ImageFrameNumber = image.ImageFrameNumber;
   request.ImageWidth = request.ImageHeight = -1;
+  request.PSSOPInstanceUID = image.PSSOPInstanceUID;  // what users have changed
+  request.ShowAnnotations = true;                     // and drawn
   if (window) {
     request.WindowCenter = window->center;
     request.WindowWidth = window->width;

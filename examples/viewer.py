@@ -23,7 +23,8 @@ def picture(station, session, study, image, window):
     """The image as a JPEG of its own size."""
     request = {"StudyInstanceUID": study, "ImageSOPInstanceUID": image["ImageSOPInstanceUID"],
                "ImageFrameNumber": image["ImageFrameNumber"], "ImageWidth": -1, "ImageHeight": -1,
-               "PSSOPInstanceUID": image["PSSOPInstanceUID"]}  # what users have changed and drawn
+               "PSSOPInstanceUID": image["PSSOPInstanceUID"],  # what users have changed
+               "ShowAnnotations": True}  # and drawn
     if window:
         request.update(WindowCenter=window[0], WindowWidth=window[1],
                        DoCacheImageOutput=True)  # or the window is ignored
