@@ -164,7 +164,7 @@ TEST_F(ArrivingTest, EachPersonIsOnePatientAndEachConflictIsNotedOnce) {
       {"with an initial", "P1", "CLINIC", "GRUEN^AN N.", "19700131", 6, 4},
       {"no last name", "P1", "CLINIC", "^SURYA", "19600101", 7, 5},
       {"no name", "P1", "CLINIC", "", "19800101", 8, 6},
-      {"a suffix", "P5", "CLINIC", "GRUEN^OTTO^^^JR.", "19400101", 9, 6},
+      {"a suffix", "P5", "CLINIC", "GRUEN^OTTO^MAX^^JR.", "19400101", 9, 6},
       {"behind the last name", "P5", "CLINIC", "GRUEN JR^OTTO", "19400101", 9, 6},
       {"behind the first name", "P5", "CLINIC", "GRUEN^OTTO JR", "19400101", 9, 6},
       {"with a new ID", "P6", "CLINIC", "GRUEN JR^OTTO", "19400101", 10, 7},
