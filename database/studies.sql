@@ -909,6 +909,15 @@ BEGIN
       NAME, '''', ''), '’', ''), '´', ''), '`', ''), '-', ''), '.', ''), ',', ''), ' ', ''));
 END^
 
+-- "MUELLER" for "MÜLLER", "SOEGAARD" for "SØGÅRD".
+CREATE OR ALTER FUNCTION LETTERS_AS_PAIRS (NAME VARCHAR(200))
+RETURNS VARCHAR(400)
+AS
+BEGIN
+  RETURN REPLACE(REPLACE(REPLACE(REPLACE(REPLACE(
+      NAME, 'Ä', 'AE'), 'Ö', 'OE'), 'Ü', 'UE'), 'Ø', 'OE'), 'Å', 'AA');
+END^
+
 -- Whether a device may write one name for the other: "OBRIEN" for "O'Brien", "MUELLER" or "MULLER" for "Müller".
 -- The function IsSpelledAlike of the programs goes by the same rule.
 CREATE OR ALTER FUNCTION IS_SPELLED_ALIKE (A VARCHAR(200), B VARCHAR(200))
@@ -918,8 +927,7 @@ BEGIN
   A = PLAIN_NAME(A);
   B = PLAIN_NAME(B);
   RETURN A COLLATE UNICODE_CI_AI = B OR
-         REPLACE(REPLACE(REPLACE(A, 'Ä', 'AE'), 'Ö', 'OE'), 'Ü', 'UE') COLLATE UNICODE_CI_AI =
-         REPLACE(REPLACE(REPLACE(B, 'Ä', 'AE'), 'Ö', 'OE'), 'Ü', 'UE');
+         LETTERS_AS_PAIRS(A) COLLATE UNICODE_CI_AI = LETTERS_AS_PAIRS(B);
 END^
 
 -- The words of a physician's first and middle name, a blank before each. Many write the middle initial, titles

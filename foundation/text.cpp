@@ -410,7 +410,13 @@ bool IsSpelledAlike(std::string_view a, std::string_view b) {
   };
   static const auto plain = without_marks(icu::Locale::getRoot());
   static const auto umlauts = without_marks(icu::Locale("de@collation=phonebook"));
-  return CompareIgnoringCase(*plain, a, b) == 0 || CompareIgnoringCase(*umlauts, a, b) == 0;
+  const auto danish = [](std::string_view name) {  // no collation has these
+    constexpr ReplaceFlags kAll{.replace_all = true};
+    return FastStringReplace(FastStringReplace(ZRUpperCase(name), "Ø", "OE", kAll), "Å", "AA",
+                             kAll);
+  };
+  return CompareIgnoringCase(*plain, a, b) == 0 ||
+         CompareIgnoringCase(*umlauts, danish(a), danish(b)) == 0;
 }
 
 std::string UTF8BytesToString(std::span<const std::byte> bytes) {

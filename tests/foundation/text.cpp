@@ -212,6 +212,8 @@ TEST(Text, NamesAreSpelledAlikeWithoutLettersThatDevicesLack) {
       {"García López", "GARCIA-LOPEZ", true},
       {"Müller", "MUELLER", true},
       {"Müller", "Muller", true},
+      {"Søgård", "SOEGAARD", true},
+      {"Søgård", "SOGARD", true},
       {"Müller", "Möller", false},
       {"Meyer", "Meier", false},
       {"Brien", "O'Brien", false},
