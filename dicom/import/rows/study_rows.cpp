@@ -434,7 +434,10 @@ void StudyStep::TakeDateOfImage() {
     return changes_.Set(study.StudyTime, (*time)());
   }
   // A time that nobody can read says nothing against the day.
-  if (is_date(study.StudyDate(), "")) changes_.Set(study.StudyTime, std::string());
+  if (is_date(study.StudyDate(), "")) return changes_.Set(study.StudyTime, std::string());
+  if (!IsTimeOfMaking(arrival_.made.here, object_)) return;
+  changes_.Set(study.StudyDate, arrival_.made.date);
+  changes_.Set(study.StudyTime, arrival_.made.time);
 }
 
 // The study's times are kept in its own UTC offset.

@@ -1181,6 +1181,20 @@ TEST_F(ImportStudyRowsTest, AnExamWithoutADateIsOfTheDayOfItsImages) {
   image->StudyAttribute.StudyTime = "10.15.00";
   Import(*image);
   EXPECT_EQ(Rows("SELECT STUDYDATETIME FROM PATIENTSTUDY"), "2020-01-31 00:00");
+
+  DbStatement(connection_, "DELETE FROM PATIENTSTUDY").Execute();
+  const auto plan = MakeObject(4);  // planning systems tell only when they have written it
+  for (const DcmTagKey tag : {DcmTagKey{0x0008, 0x0020},
+                              {0x0008, 0x0021},
+                              {0x0008, 0x0022},
+                              {0x0008, 0x0023},
+                              {0x0008, 0x002A}}) {
+    plan->DicomInfo().RemoveTag(tag);
+  }
+  plan->SeriesObjectAttribute.InstanceCreationDate = "20200201";
+  plan->SeriesObjectAttribute.InstanceCreationTime = "091500";
+  Import(*plan);
+  EXPECT_EQ(Rows("SELECT STUDYDATETIME FROM PATIENTSTUDY"), "2020-02-01 09:15");
 }
 
 // A letter of the winter is filed in an exam of the summer, for which no form has told an offset.
