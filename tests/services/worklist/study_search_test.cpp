@@ -294,7 +294,9 @@ TEST_F(StudySearchTest, AnOrderThatSomebodyNotesAsDoneIsListedOnThatDay) {
 
   // That was another patient's exam.
   Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 20 WHERE INTERNALSTUDYID = 9");
-  Execute("UPDATE STUDYSTATUSTRANSITIONS SET GMTTIMESTAMP = DATEADD(-40 DAY TO GMTTIMESTAMP)");
+  Execute(  // the two statements may have had the same millisecond
+      "UPDATE STUDYSTATUSTRANSITIONS SET GMTTIMESTAMP ="
+      " DATEADD(IIF(STATUSORDER = 120, -41, -40) DAY TO GMTTIMESTAMP)");
   EXPECT_EQ(Number(listed), 0);
   // The practice's scheduler doesn't tell the database how its clock goes.
   Execute(
