@@ -274,9 +274,12 @@ std::optional<TZRRealWorldValueMapping> TZRImageAttribute::RealWorldValueMapping
   auto first = StoredValue(item, {0x0040, 0x9216}, is_signed);
   auto last = StoredValue(item, {0x0040, 0x9211}, is_signed);
   if (first && last) {
-    // Compression with loss takes the sign from an image, and leaves a range that began below zero.
-    // One up to 65,535 was written without regard to the signs.
-    if (*first > *last) is_signed ? * last += 1 << 16 : * first -= 1 << 16;
+    constexpr int kAllValues = 1 << 16;
+    if (*first > *last && is_signed) {
+      *last += kAllValues;  // 65,535, written without regard to the signs
+    } else if (*first > *last) {
+      *first -= kAllValues;  // below zero until compression with loss took the image's sign
+    }
     mapping.FirstAndLastValueMapped = std::pair(*first, *last);
   }
   mapping.MeasurementUnitCode = ReadCode(item, {0x0040, 0x08EA}).Code;
