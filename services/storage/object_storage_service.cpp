@@ -15,14 +15,15 @@
 namespace station {
 namespace {
 
-// The study of an object, if it is read together with others.
+// The study of a document or of sound, if it is read together with others.
 constexpr const char* kGroupedSql = R"(
   SELECT M.INTERNALSTUDYID, G.SERIESINSTANCEUID, G.MODALITY,
          IIF(M.INTERNALSTUDYID = M.PRIMARYINTERNALSTUDYID, 'Y', 'N') AS ISFIRST
     FROM SERIESOBJECTS O
     JOIN GENERALSERIES G ON G.SERIESINSTANCEUID = O.SERIESINSTANCEUID
     JOIN STUDYGROUP M ON M.INTERNALSTUDYID = G.INTERNALSTUDYID
-   WHERE O.SOPINSTANCEUID = ?)";
+   WHERE O.SOPINSTANCEUID = ?
+     AND (G.MODALITY = 'AU' OR OBJECT_KIND(O.SOPCLASSUID, O.TRANSFERSYNTAXUID, O.COLS) = 'D'))";
 
 class TObjectStorageService : public ObjectCopies {
  public:
@@ -99,7 +100,9 @@ class TObjectStorageService : public ObjectCopies {
 
   bool MarkObjectAsSaved(const std::string& SOPInstanceUID, const std::string& ObjectFileURL,
                          const std::string& Name) override {
-    return RecordSavedObject(*this, SOPInstanceUID, ObjectFileURL, UserName(Name));
+    if (!RecordSavedObject(*this, SOPInstanceUID, ObjectFileURL, UserName(Name))) return false;
+    ShowInGroup(SOPInstanceUID);
+    return true;
   }
 
   void StoreObjectHeaders(const Binary& NewHeaderData, Binary& RefreshedHeaderData,

@@ -133,15 +133,14 @@ TEST_F(CloudTest, AFrontEndWritesAnImageByItself) {
   Execute("UPDATE ROLELIST SET CANTRANSCRIBE = 'Y'");
   Execute("UPDATE SERIESOBJECTS SET LASTUPDATEUSER = 'COLLEAGUE'");
   CoObjectStorageService storage(admin_), colleague(LogIn("COLLEAGUE"));
-  for (const int number : {1, 2}) {  // the first one anew
-    const auto image = CTImage{.InstanceNumber = number}.Make();
-    image->SeriesObjectAttribute.InstanceCreationDate = "20300101";
+  const auto write = [&](TZRDicomObject& image) {
+    image.SeriesObjectAttribute.InstanceCreationDate = "20300101";
     Binary header;
     std::string name, url;
-    storage.StoreObjectHeaders(image->HeaderToBytes(), header, name, url);
-    const std::string uid = image->SeriesObjectAttribute.SOPInstanceUID();
+    storage.StoreObjectHeaders(image.HeaderToBytes(), header, name, url);
+    const std::string uid = image.SeriesObjectAttribute.SOPInstanceUID();
     EXPECT_FALSE(storage.MarkObjectAsSaved(uid, url, ""));
-    const std::vector<std::byte> bytes = image->ToBytes();
+    const std::vector<std::byte> bytes = image.ToBytes();
     UploadBlob(TZRAzureBlobStorage(url), "",
                {bytes.size(),
                 [&](std::uint64_t offset, std::span<std::byte> buffer) {
@@ -150,6 +149,9 @@ TEST_F(CloudTest, AFrontEndWritesAnImageByItself) {
                /*verification=*/false, {});
     EXPECT_TRUE(storage.MarkObjectAsSaved(uid, url, ""));
     EXPECT_TRUE(colleague.MarkObjectAsSaved(uid, url, ""));
+  };
+  for (const int number : {1, 2}) {  // the first one anew
+    write(*CTImage{.InstanceNumber = number}.Make());
   }
   EXPECT_EQ(Number("SELECT COUNT(*) FROM SERIESOBJECTS WHERE LASTUPDATEUSER = 'COLLEAGUE'"), 0)
       << "who has written no version that is here";
@@ -157,6 +159,18 @@ TEST_F(CloudTest, AFrontEndWritesAnImageByItself) {
   EXPECT_EQ(account_.CountBlobs(), 2);
   EXPECT_EQ(CountFiles("OLD"), 0);
   EXPECT_EQ(CountReadable(2), 2);
+
+  // A colleague has put the exam behind another one, where viewers look for its sound.
+  const CTImage first{.StudyInstanceUID = "1.9", .SeriesInstanceUID = "1.9.1"};
+  storage.StoreObject(first.Make()->ToBytes(), "");
+  Execute(
+      "INSERT INTO STUDYGROUP (INTERNALSTUDYID, PRIMARYINTERNALSTUDYID)"
+      " SELECT S.INTERNALSTUDYID, F.INTERNALSTUDYID FROM PATIENTSTUDY S"
+      " JOIN PATIENTSTUDY F ON F.STUDYINSTANCEUID = '1.9'");
+  const auto sound = CTImage{.SeriesInstanceUID = "1.2.3.1.6"}.Make();
+  sound->SeriesAttribute.Modality = "AU";
+  write(*sound);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM GENERALSERIES WHERE STUDYINSTANCEUID = '1.9'"), 2);
 }
 
 // The window of an image stands in its file alone.
