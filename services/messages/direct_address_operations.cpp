@@ -75,6 +75,9 @@ TDBPostResultInfo DirectAddressOperations::RegisterDirectAddress(
   RegisteredDirectInfo = ADirectInfo;
   return Tried([&] {
     using NewCropIntegrationLibrary::RegisterStatus;
+    if (Trim(ADirectInfo.MessagingAddress).empty()) {
+      throw EROException("Please enter the Direct address.");
+    }
     // A facility's address is only given up here.
     if (AIsRegister || ADirectInfo.UserID >= 0) {
       CheckPrescribing(Prescribing().RegisterLicensedPrescriber(

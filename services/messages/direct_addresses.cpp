@@ -94,7 +94,7 @@ void RecordRegistration(DbClient& db, TMailboxAddressInfo& address) {
   Execute(db, {"INSERT INTO DIRECTREGISTERED (DIRECTADDRESS, INTERNALUSERID, INTERNALFACILITYID,"
                " NPI, NPILOCATION, REGISTERDATETIME, DAACTIVE) VALUES (?, ?, ?, ?, ?, ?, 'Y')",
                address.MessagingAddress, address.UserID, address.FacilityID,
-               address.UserID > 0 ? DbValue(address.NPI) : DbValue(), address.NPIFacility,
+               address.UserID > 0 ? DbValue(Trim(address.NPI)) : DbValue(), address.NPIFacility,
                address.RegisteredDateTime});
   // Others may have registered it before, and their mailbox stays the only one that reads its mail.
   address.MailboxID = Value<int>(db, {"SELECT FIRST 1 MAILBOXID FROM MAILBOXADDRESS"

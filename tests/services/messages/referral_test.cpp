@@ -330,6 +330,7 @@ TEST_F(ReferralTest, AnAddressStaysInItsMailboxWhoeverRegistersItNext) {
     sent.FacilityID = 5;
     sent.UserID = user;
     sent.MailboxID = mailbox;
+    sent.NPI = " 123";
     EXPECT_EQ(CoMessageService(admin_).RegisterDirectAddress(sent, true, registered).ErrorMessage,
               "");
     return registered.MailboxID;
@@ -351,6 +352,7 @@ TEST_F(ReferralTest, AnAddressStaysInItsMailboxWhoeverRegistersItNext) {
 
   // Users type it as they like.
   CoMessageService messages(admin_);
+  EXPECT_THAT(messages.GetRegisteredDirectAddressList("123"), SizeIs(1));
   Execute("UPDATE MAILBOXADDRESS SET MESSAGINGADDRESS = 'Desk@Direct'");
   EXPECT_THAT(messages.GetMailboxDetail(7).AddressList, SizeIs(2)) << "for both registrations";
   messages.PostDirectAddressActive("DESK@direct", false);
@@ -359,6 +361,8 @@ TEST_F(ReferralTest, AnAddressStaysInItsMailboxWhoeverRegistersItNext) {
   given_up.MessagingAddress = "DESK@direct";
   given_up.UserID = -1;
   messages.RegisterDirectAddress(given_up, false, given_up);
+  given_up.MessagingAddress = " ";
+  EXPECT_NE(messages.RegisterDirectAddress(given_up, true, given_up).ErrorMessage, "");
   EXPECT_EQ(Number("SELECT COUNT(*) FROM DIRECTREGISTERED"), 0);
 }
 
