@@ -40,7 +40,9 @@ int TZRPriorityListModel::FromWordNumber(int number) const {
   if (const auto named = GetPriorityValue(PriorityToReqProcPriority(number))) return *named;
   if (number < kRoutine) {
     const auto* const shown = FindShownPriority(std::min(number, FromWordNumber(kRoutine) - 1));
-    return shown ? shown->PriorityValue : number;
+    const int listed = shown ? shown->PriorityValue : number;
+    // A word whose own priority is gone means nothing more urgent than the word before it.
+    return number > 0 ? std::max(listed, FromWordNumber(number > 5 ? 5 : 0)) : listed;
   }
   const int usual = Configuration().System().DefaultNewStudyPriorityValue.GetValue();
   const TZRPriorityInfo* const lowest = FindPriority(usual) ? nullptr : FindLowestPriority();

@@ -72,6 +72,12 @@ TEST(PriorityListModelTest, WordsFollowAListOfThePracticesOwn) {
   numbered.priorities[1].PriorityValue = 20;  // as new exams have
   numbered.priorities[2].PriorityValue = 30;
   EXPECT_EQ(numbered.FromWord("ROUTINE"), 20);
+
+  numbered.priorities.clear();
+  for (const auto& [name, number] : {std::pair("STAT", 10), {"HIGH", 20}, {"ROUTINE", 30}}) {
+    numbered.priorities.Add(Priority(number, name, number));
+  }
+  EXPECT_EQ(numbered.FromWord("MEDIUM"), 20) << "no emergency";
 }
 
 TEST(PriorityListModelTest, NothingIsMoreUrgentThanTheFirst) {
