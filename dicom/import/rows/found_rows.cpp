@@ -89,7 +89,7 @@ class RowSearch {
   void FindOwner();
   void FindPatientOfStudy();
   void FindPatientOfNewStudy();
-  std::optional<DbRow> PatientOfFolder() const;
+  std::optional<DbRow> PatientOfFolder(const TPatientRegistrationInfo& arrived) const;
   bool HasOldName(const DbRow& patient) const;
   void IdentifyArrived(const ArrivedPatient& arrived);
 
@@ -659,7 +659,7 @@ void RowSearch::FindPatientOfStudy() {
 
 void RowSearch::FindPatientOfNewStudy() {
   const ArrivedPatient& arrived = found_.arrived.emplace(object_);
-  found_.patient = PatientOfFolder();
+  found_.patient = PatientOfFolder(arrived.record);
   if (!found_.patient) IdentifyArrived(arrived);
   if (!was_exam_known_ && IsExamKnown()) {
     throw EDicomDB("Another study of this exam has come at the same moment");
@@ -669,12 +669,15 @@ void RowSearch::FindPatientOfNewStudy() {
 }
 
 // A file that the station finds again lies in the folder of its patient, who may have had another
-// name when it came. In a database that was restored, somebody else may have the folder's key.
-std::optional<DbRow> RowSearch::PatientOfFolder() const {
+// name when it came. In a database that was restored, somebody else may have the folder's key, and
+// with it the ID that the station has made.
+std::optional<DbRow> RowSearch::PatientOfFolder(const TPatientRegistrationInfo& arrived) const {
   const int key = arrival_.options.save_file ? 0 : arrival_.StoredKey(0);
   if (key <= 0 || !LockPatient(connection_, key)) return std::nullopt;
   std::optional<DbRow> patient = FindPatient(connection_, key);
-  return patient && arrival_.BearsIDOf(*patient) ? std::move(patient) : std::nullopt;
+  const bool is_same = patient && arrival_.BearsIDOf(*patient) &&
+                       (!HasMadeID(*patient) || IsBornWith(*patient, arrived).value_or(false));
+  return is_same ? std::move(patient) : std::nullopt;
 }
 
 // Devices may go on with the name of a registration that was merged. Users of other stations mean

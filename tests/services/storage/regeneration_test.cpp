@@ -300,6 +300,23 @@ TEST_F(RegenerationTest, APatientWhoWasRenamedStaysOnePerson) {
             "P1 HUBER 2; P2 DOE 1");
 }
 
+// Both came without an ID, one before the database was restored and one after it.
+TEST_F(RegenerationTest, WhoGotTheSameNumberStaysAnotherPerson) {
+  const auto first = CTImage{.PatientID = "", .PatientsName = "Maier^Anna"}.Make();
+  ASSERT_EQ(StoreObject(*first).status, TStoreStatus::ssSuccess);
+  const auto other =
+      CTImage{.PatientsName = "Doe^John", .StudyInstanceUID = "1.2", .SeriesInstanceUID = "1.2.1"}
+          .Make();
+  other->PatientAttribute.PatientID = first->PatientAttribute.PatientID();
+  other->PatientAttribute.IssuerOfPatientID = first->PatientAttribute.IssuerOfPatientID();
+  other->PatientAttribute.PatientsBirthDate = "19550505";
+  const std::vector<std::byte> bytes = other->ToBytes();
+  WriteWholeFile(folder_ / "AAAAAAAB" / "AAAAAAAC" / "1_1.DCM",
+                 {reinterpret_cast<const char*>(bytes.data()), bytes.size()});
+  Regenerate();
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTMODULE"), 2);
+}
+
 // A file that came between the two moves names the study where its series was then.
 TEST_F(RegenerationTest, AnImageThatWasMovedTwiceIsNoFailure) {
   const auto series_to = [](int study) {
