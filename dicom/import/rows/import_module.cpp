@@ -4,6 +4,7 @@
 #include <chrono>
 #include <thread>
 
+#include "data/access/row_target.h"
 #include "data/dicomtypes/dicom_errors.h"
 #include "database/connection/retry.h"
 #include "dicom/import/object_turn.h"
@@ -22,9 +23,12 @@ namespace {
 // What another station may need for a large object.
 constexpr std::chrono::minutes kLongestSaving{2};
 
-// Whether another attempt can end differently: somebody else was writing the same rows.
+// Whether another attempt can end differently: somebody else was writing the same rows, or has
+// deleted one.
 bool MayPass(const std::exception& failure) {
-  if (dynamic_cast<const EDicomDB*>(&failure)) return true;
+  if (dynamic_cast<const EDicomDB*>(&failure) || dynamic_cast<const ERowNotFound*>(&failure)) {
+    return true;
+  }
   const auto* refusal = dynamic_cast<const FirebirdError*>(&failure);
   return refusal && MayPass(*refusal, {firebird_status::kForeignKey});
 }

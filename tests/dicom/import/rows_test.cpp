@@ -889,6 +889,22 @@ TEST_F(ImportRowsTest, FailureLeavesNeitherRowsNorAChangedObject) {
   EXPECT_THROW(Import(*object), EInvalidDICOM);
 }
 
+TEST_F(ImportRowsTest, AnObjectComesAnewWhoseSeriesIsJustDeleted) {
+  Import(*MakeObject(1));
+  ImportRules rules;
+  bool was_deleted = false;
+  const auto remove_series = [&](int, std::optional<int>) {
+    if (std::exchange(was_deleted, true)) return true;
+    DbConnection user({.login = database_.Login()});
+    user.Open();
+    DbStatement(user, "DELETE FROM GENERALSERIES").Execute();
+    return true;
+  };
+  module_.ProcessObject(connection_, *MakeNewerObject(1),
+                        {.sleep_retry = false, .check_patient = remove_series}, rules);
+  EXPECT_EQ(Rows("SELECT COUNT(*) FROM SERIESOBJECTS"), "1");
+}
+
 TEST_F(ImportRowsTest, EightThreadsRecordOneStudy) {
   constexpr int kThreads = 8;
   constexpr int kObjects = 10;
