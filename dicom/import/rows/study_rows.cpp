@@ -414,15 +414,15 @@ bool StudyStep::TakesClock(bool is_corrected) const {
 }
 
 // Some devices tell when they have made an image, but not when the exam was. Without a date, no
-// list of a day would have it.
+// list of a day would have it, or only that of its appointment.
 void StudyStep::TakeDateOfImage() {
   auto& study = object_.StudyAttribute;
   const auto is_date = [](const std::string& date, const std::string& time) {
     return TryDicomDAAndTMToDateTime(date, time).value_or(0) > 0;
   };
   const ImportOptions& options = arrival_.options;
-  if (options.is_copy || options.process_all || !row_.IsNull("STUDYDATETIME") ||
-      is_date(study.StudyDate(), study.StudyTime()) || !ShowsExam()) {
+  if (options.is_copy || options.process_all || is_date(study.StudyDate(), study.StudyTime()) ||
+      !ShowsExam() || (!row_.IsNull("STUDYDATETIME") && HasImages(connection_, row_))) {
     return;
   }
   const auto& instance = object_.SeriesObjectAttribute;
@@ -435,7 +435,7 @@ void StudyStep::TakeDateOfImage() {
   }
   // A time that nobody can read says nothing against the day.
   if (is_date(study.StudyDate(), "")) return changes_.Set(study.StudyTime, std::string());
-  if (!IsTimeOfMaking(arrival_.made.here, object_)) return;
+  if (!row_.IsNull("STUDYDATETIME") || !IsTimeOfMaking(arrival_.made.here, object_)) return;
   changes_.Set(study.StudyDate, arrival_.made.date);
   changes_.Set(study.StudyTime, arrival_.made.time);
 }

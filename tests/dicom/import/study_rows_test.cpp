@@ -1195,6 +1195,21 @@ TEST_F(ImportStudyRowsTest, AnExamWithoutADateIsOfTheDayOfItsImages) {
   plan->SeriesObjectAttribute.InstanceCreationTime = "091500";
   Import(*plan);
   EXPECT_EQ(Rows("SELECT STUDYDATETIME FROM PATIENTSTUDY"), "2020-02-01 09:15");
+
+  // Two days after its appointment.
+  for (const char* const date : {"20200131", ""}) {
+    for (const char* const table : {"PATIENTSTUDY", "PATIENTMODULE"}) {
+      DbStatement(connection_, "DELETE FROM " + std::string(table)).Execute();
+    }
+    Order("'2020-01-29 08:00'", "60");
+    const auto late = MakeNewerObject(4);
+    late->StudyAttribute.StudyDate = date;
+    late->StudyAttribute.StudyTime = "10.15.00";
+    late->SeriesObjectAttribute.AcquisitionDate = "20200131";
+    late->SeriesObjectAttribute.AcquisitionTime = "101200";
+    Import(*late);
+    EXPECT_EQ(Rows("SELECT STUDYDATETIME FROM PATIENTSTUDY"), "2020-01-31 10:12") << date;
+  }
 }
 
 // A letter of the winter is filed in an exam of the summer, for which no form has told an offset.
