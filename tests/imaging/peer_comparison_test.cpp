@@ -230,12 +230,16 @@ TEST(ImageFrame, KeepsValuesThatDoNotLieWhereTheDataSetSays) {
   }
 }
 
-// Bits of a drawing would be mixed with the image's, and unused ones below it be filled.
-TEST(ImageFrame, IsReducedOnlyWhereItHasAllBitsForItself) {
+// Bits of a drawing would be mixed with the image's, and unused ones below it be filled. Without a
+// window, the picture would have that of fewer or other values.
+TEST(ImageFrame, IsReducedOnlyWhereItLooksTheSame) {
   const TempFolder folder;
   const std::string path = folder / "image.dcm";
-  const std::pair<ImageFixture, int> cases[] = {
-      {{}, 16}, {{.embedded_overlay = 14}, 0}, {{.high_bit = 15}, 0}};
+  const std::vector<std::pair<double, double>> window{{2048, 4096}};
+  const std::pair<ImageFixture, int> cases[] = {{{.windows = window}, 16},
+                                                {{.windows = window, .embedded_overlay = 14}, 0},
+                                                {{.high_bit = 15, .windows = window}, 0},
+                                                {{}, 0}};
   for (const auto& [fixture, columns] : cases) {
     fixture.Save(path);
     const auto image = ReadImage(path);
