@@ -146,7 +146,7 @@ bool HasRole(DbClient& db, const Named& person, int role, int study) {
 Named ResolveWithPractice(DbClient& db, TStudyPlayerType role, const Person& person, int study) {
   Named named = Resolve(db, person);
   if (named.facility == 0) {
-    named.facility = Value<int>(db, {kOnlyPracticeSql, KnownUser(db, named.player, named.user_id),
+    named.facility = Value<int>(db, {kOnlyPracticeSql, UserMeant(db, named.player, named.user_id),
                                      study, static_cast<int>(role)})
                          .value_or(0);
   }

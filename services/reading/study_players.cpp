@@ -98,16 +98,6 @@ std::optional<int> FacilityOf(DbClient& db, const TStudyPlayer& player, const In
   return fits ? std::optional(facility) : std::nullopt;
 }
 
-// The user whom the database finds by the name, also without a title or in capitals.
-int UserMeant(DbClient& db, const TName& name, int user_id) {
-  const int known = KnownUser(db, name, user_id);
-  if (known > 0) return known;
-  return Value<int>(db,
-                    {"SELECT USER_MEANT(?, ?, ?, ?, NULL) FROM RDB$DATABASE", Trim(name.LastName),
-                     Trim(name.FirstName), Trim(name.MiddleName), Trim(name.NameSuffix)})
-      .value_or(-1);
-}
-
 bool HasFacility(TStudyPlayerType type) {
   return type == sptReadingPhysician || type == sptReferringPhysician ||
          type == sptTranscriptionist;
@@ -211,6 +201,15 @@ int KnownUser(DbClient& db, const TName& name, int user_id) {
   if (user_id > 0) return user_id;
   const IntArray bearers = GetUserIDsWithName(db, name);
   return bearers.size() == 1 ? bearers.front() : -1;
+}
+
+int UserMeant(DbClient& db, const TName& name, int user_id) {
+  const int known = KnownUser(db, name, user_id);
+  if (known > 0) return known;
+  return Value<int>(db,
+                    {"SELECT USER_MEANT(?, ?, ?, ?, NULL) FROM RDB$DATABASE", Trim(name.LastName),
+                     Trim(name.FirstName), Trim(name.MiddleName), Trim(name.NameSuffix)})
+      .value_or(-1);
 }
 
 bool IsSameName(const TName& a, const TName& b) {

@@ -45,6 +45,9 @@ bool IsSameName(const TName& a, const TName& b);
 // player.
 int KnownUser(DbClient& db, const TName& name, int user_id);
 
+// Likewise, or the user whom the database finds by the name, also without a title or in capitals.
+int UserMeant(DbClient& db, const TName& name, int user_id);
+
 // Returns the players of the studies; within a study they are ordered by type, and consulting
 // physicians as they were entered. Users have their present names.
 std::vector<StudyPlayer> ReadStudyPlayers(DbClient& db, const IntArray& studies);

@@ -221,12 +221,14 @@ TEST_F(StudyFormTest, AFacilityGoesWithThePersonWhoWorksThere) {
     return study.ReferringPhysician->FacilityInfo->InternalFacilityID;
   };
   EXPECT_EQ(refer("House", 1), 1);
-  EXPECT_EQ(refer("Grey", -1), -1) << "another person";
+  EXPECT_EQ(refer("Wilson", -1), -1) << "another person";
   EXPECT_EQ(refer("Grey", 1), 1);
   EXPECT_EQ(refer("Grey", -1), -1) << "the user has removed it";
   EXPECT_EQ(refer("", -1, user), -1) << "though the physician works at no other";
   EXPECT_EQ(refer("House", -1), -1);
   EXPECT_EQ(refer("", -1, user), 1) << "chosen from a search, which names none";
+  EXPECT_EQ(refer("House", -1), -1);
+  EXPECT_EQ(refer("Grey", -1), 1) << "typed in other letters";
   for (int chosen_again = 0; chosen_again < 2; ++chosen_again) {
     study.ConsultingPhysicians.Add().InternalUserID = user;
     ASSERT_EQ(Post(forms_, study, {.people = true}).ErrorMessage, "");
