@@ -327,9 +327,12 @@ std::shared_ptr<const ImageFrame> ReadReducedFrame(const TZRDicomImage& image, i
   const bool is_whole = frame->BitsAllocated == 8 || frame->BitsAllocated == 16;
   // Only the whole one tells by its samples where their bits lie.
   const bool has_unused_bits = image.ImageAttribute.HighBit() > frame->HighBit;
-  // And which values it has, where there is no other window than one that shows them all.
-  const bool shows_all_values =
-      frame->SamplesPerPixel == 1 && !(DefaultPresentation(image, number).WindowWidth > 0);
+  // And which values it has, where there is no other window than one that shows them all. Large
+  // images would take a second each, and hardly look different.
+  constexpr int kLarge = 1024 * 1024;
+  const bool shows_all_values = frame->SamplesPerPixel == 1 &&
+                                frame->Columns * frame->Rows <= kLarge &&
+                                !(DefaultPresentation(image, number).WindowWidth > 0);
   if (halvings == 0 || !is_whole || has_unused_bits || shows_all_values ||
       !image.Overlays().empty() || HasBrightPadding(image, *frame)) {
     return nullptr;
