@@ -124,6 +124,7 @@ struct VEXDRA_EXPORTED TZRPSAttribute : TZRPSDisplayAttributes {
   };
   void SetVOIWindow(const NewVOIWindow& window);
   // Brightens what is seen in the window, more in the middle: 1 leaves it as it is, less darkens.
+  // Without a window it throws: set the one that the picture tells first.
   void SetGammaVOILUT(double gamma);
   bool IsInverse() const;
   void InvertImage();  // for all images

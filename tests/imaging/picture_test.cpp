@@ -1251,5 +1251,23 @@ TEST_F(PictureTest, UsersChooseAmongTheWindowsOfTheImage) {
   EXPECT_NEAR(gray(), plain, 2);
 }
 
+// Only the picture knows it. Whoever wants it a little wider begins there.
+TEST_F(PictureTest, TellsTheWindowOfAnImageThatSetsNone) {
+  const auto state = TZRDicomPS::CreateFromImage(*ReadImage({}));
+  TZRPicture picture{&owner_, ReadImage({}), 0, state};
+  picture.Show.DrawTexts = false;
+  const auto gray = [&] { return picture.Draw(kScreen).Pixel(320, 80) & 0xFF; };
+  const std::uint32_t plain = gray();
+  TZRPSAttribute& attribute = picture.DicomPS()->PSAttribute;
+  ASSERT_FALSE(attribute.VOIWindow());
+  const TZRVOIWindow seen = picture.VOIWindow();
+  attribute.SetVOIWindow({.Center = seen.Center, .Width = seen.Width});
+  EXPECT_EQ(gray(), plain);
+  attribute.SetVOIWindow({.Center = seen.Center, .Width = 3 * seen.Width});
+  EXPECT_EQ(picture.VOIWindow().Width, seen.Width) << "as it was drawn";
+  EXPECT_NE(gray(), plain);
+  EXPECT_GT(picture.VOIWindow().Width, seen.Width);
+}
+
 }  // namespace
 }  // namespace station
