@@ -1,5 +1,6 @@
 // Templates are saved with their documents, and nobody's file is lost over it.
 
+#include "contract/examination_settings_info_service.h"
 #include "contract/facility_info_service.h"
 #include "contract/template_manager_service.h"
 #include "contract/user_info_service.h"
@@ -225,6 +226,11 @@ TEST_F(TemplateTest, IsOfferedForItsProcedureUnderAnotherCode) {
   Execute("UPDATE PROCCODES SET PROCCODENAME = '71260'");
   CoTemplateManagerService templates(admin_);
   EXPECT_THAT(templates.GetTemplatesForStudy(kStudy, 0, true, true), SizeIs(1));
+  Execute("UPDATE PATIENTSTUDY SET SCHEDULEDBODYPARTEXAMINED = 'HEART'");
+  EXPECT_THAT(templates.GetTemplatesForStudy(kStudy, 0, true, true), IsEmpty());
+  CoExaminationSettingsInfoService(admin_).PostSingleAlias("CHEST", "HEART");
+  EXPECT_THAT(templates.GetTemplatesForStudy(kStudy, 0, true, true), SizeIs(1))
+      << "another name of the body part";
 
   // For patients who came without an ID, too.
   Execute("UPDATE PATIENTMODULE SET ISSUEROFPATIENTID = 'STATION-1'");
