@@ -1,7 +1,5 @@
 #include "database/connection/db_statement.h"
 
-#include <fmt/format.h>
-
 #include <algorithm>
 #include <bit>
 #include <chrono>
@@ -24,8 +22,9 @@ bool SameName(std::string_view a, std::string_view b) {
 }
 
 // Keys, flags and the UIDs of studies and images help the readers of the log. Any other text, and a
-// date, may be a patient's or a password. People write their numbers and dates with dots, too, but
-// those are shorter than UIDs.
+// date, may be a patient's or a password, and a measured number a patient's weight or the result of
+// a blood test. People write their numbers and dates with dots, too, but those are shorter than
+// UIDs.
 std::string LoggedValue(const DbValue& value, bool is_date) {
   if (value.IsNull()) return "[NULL]";
   if (const auto* text = std::get_if<std::string>(&value.Get())) {
@@ -38,7 +37,7 @@ std::string LoggedValue(const DbValue& value, bool is_date) {
   }
   if (is_date) return "[date]";
   if (const auto* flag = std::get_if<bool>(&value.Get())) return *flag ? "Y" : "N";
-  if (const auto* number = std::get_if<double>(&value.Get())) return fmt::to_string(*number);
+  if (std::holds_alternative<double>(value.Get())) return "[number]";
   return std::to_string(std::get<std::int64_t>(value.Get()));
 }
 
