@@ -331,7 +331,7 @@ std::shared_ptr<const ImageFrame> ReadReducedFrame(const TZRDicomImage& image, i
   // images would take a second each, and hardly look different.
   constexpr int kLarge = 1024 * 1024;
   const bool shows_all_values = frame->SamplesPerPixel == 1 &&
-                                frame->Columns * frame->Rows <= kLarge &&
+                                std::int64_t(frame->Columns) * frame->Rows <= kLarge &&
                                 !(DefaultPresentation(image, number).WindowWidth > 0);
   if (halvings == 0 || !is_whole || has_unused_bits || shows_all_values ||
       !image.Overlays().empty() || HasBrightPadding(image, *frame)) {
