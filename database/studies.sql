@@ -909,13 +909,13 @@ BEGIN
       NAME, '''', ''), '’', ''), '´', ''), '`', ''), '-', ''), '.', ''), ',', ''), ' ', ''));
 END^
 
--- "MUELLER" for "MÜLLER", "SOEGAARD" for "SØGÅRD".
+-- "MUELLER" for "MÜLLER", "SOEGAARD" for "SØGÅRD", "DJURIC" for "ĐURIĆ", "THOR" for "ÞÓR".
 CREATE OR ALTER FUNCTION LETTERS_AS_PAIRS (NAME VARCHAR(200))
 RETURNS VARCHAR(400)
 AS
 BEGIN
-  RETURN REPLACE(REPLACE(REPLACE(REPLACE(REPLACE(
-      NAME, 'Ä', 'AE'), 'Ö', 'OE'), 'Ü', 'UE'), 'Ø', 'OE'), 'Å', 'AA');
+  RETURN REPLACE(REPLACE(REPLACE(REPLACE(REPLACE(REPLACE(REPLACE(
+      NAME, 'Ä', 'AE'), 'Ö', 'OE'), 'Ü', 'UE'), 'Ø', 'OE'), 'Å', 'AA'), 'Đ', 'DJ'), 'Þ', 'TH');
 END^
 
 -- Whether a device may write one name for the other: "OBRIEN" for "O'Brien", "MUELLER" or "MULLER" for "Müller".

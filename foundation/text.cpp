@@ -410,13 +410,16 @@ bool IsSpelledAlike(std::string_view a, std::string_view b) {
   };
   static const auto plain = without_marks(icu::Locale::getRoot());
   static const auto umlauts = without_marks(icu::Locale("de@collation=phonebook"));
-  const auto danish = [](std::string_view name) {  // no collation has these
-    constexpr ReplaceFlags kAll{.replace_all = true};
-    return FastStringReplace(FastStringReplace(ZRUpperCase(name), "Ø", "OE", kAll), "Å", "AA",
-                             kAll);
+  const auto with_pairs = [](std::string_view name) {  // no collation has these
+    std::string text = ZRUpperCase(name);
+    for (const auto& [letter, pair] :
+         {std::pair("Ø", "OE"), {"Å", "AA"}, {"Đ", "DJ"}, {"Þ", "TH"}}) {
+      text = FastStringReplace(text, letter, pair, {.replace_all = true});
+    }
+    return text;
   };
   return CompareIgnoringCase(*plain, a, b) == 0 ||
-         CompareIgnoringCase(*umlauts, danish(a), danish(b)) == 0;
+         CompareIgnoringCase(*umlauts, with_pairs(a), with_pairs(b)) == 0;
 }
 
 std::string UTF8BytesToString(std::span<const std::byte> bytes) {
