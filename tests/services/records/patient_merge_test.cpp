@@ -1128,10 +1128,10 @@ TEST_F(PatientMergeTest, AnExamThatOneDeviceGaveUpIsReadWithTheImagesOfAnother) 
 
 TEST_F(PatientMergeTest, AnExamIsWhatWasOrderedByWhoeverOrderedIt) {
   AddPatient("P1");
-  for (const int order : {1, 3, 5, 7, 9}) {
+  for (const int order : {1, 3, 5, 7, 9, 11}) {
     const int images = order + 1;
     const bool into_order = order == 1, is_corrected = order == 5, has_type = order < 7;
-    const bool is_grouped = order == 9;
+    const bool is_grouped = order == 9, was_grouped = order >= 9;
     AddStudy(order, "P1",
              {{"INTERNALSTUDYTYPEID", has_type ? DbValue(11) : DbValue()},
               {"ISCORRECTED", has_type ? DbValue() : DbValue("Y")},
@@ -1141,7 +1141,7 @@ TEST_F(PatientMergeTest, AnExamIsWhatWasOrderedByWhoeverOrderedIt) {
              {{"STUDYDESCRIPTION", "ABDOMEN"},
               {"INSTITUTIONNAME", "RADIOLOGY"},
               {"DEPARTMENTNAME", "CT 1"},
-              {"HL7UPDATED", is_grouped ? "Y" : "N"},
+              {"HL7UPDATED", was_grouped ? "Y" : "N"},
               {"ISCORRECTED", is_corrected ? DbValue("Y") : DbValue()}});
     AddImage(images);
     if (is_grouped) {
