@@ -356,8 +356,8 @@ bool StudyStep::TellsDateOfImport() const {
          study.StudyTime() == instance.InstanceCreationTime();
 }
 
-// Whether the exam has no other date than that on which somebody imported a film or photograph. Its
-// device knows when it was made.
+// Whether the exam has no other date than that on which somebody imported a film or photograph, or
+// wrote a plan of radiotherapy. Its device knows when it was made.
 bool StudyStep::HasDateOfImport() const {
   if (!row_.IsStored() || found_.series || row_.IsNull("STUDYDATETIME") || !ShowsExam() ||
       object_.SeriesObjectAttribute.InstanceCreatorUID() == kInstanceCreatorUID) {
@@ -366,8 +366,9 @@ bool StudyStep::HasDateOfImport() const {
   DbStatement imported(connection_,
                        "SELECT FIRST 1 1 FROM GENERALSERIES G"
                        " JOIN SERIESOBJECTS O ON O.SERIESINSTANCEUID = G.SERIESINSTANCEUID"
-                       " WHERE G.INTERNALSTUDYID = :STUDY AND O.INSTANCECREATORUID = :CREATOR"
-                       " AND O.CONTENTDATETIME = :DATE");
+                       " WHERE G.INTERNALSTUDYID = :STUDY AND O.CONTENTDATETIME = :DATE"
+                       " AND (O.INSTANCECREATORUID = :CREATOR"
+                       "      OR O.SOPCLASSUID = '1.2.840.10008.5.1.4.1.1.481.5')");
   imported.Open({{"STUDY", row_.AsInteger("INTERNALSTUDYID")},
                  {"CREATOR", kInstanceCreatorUID},
                  {"DATE", row_.AsDateTime("STUDYDATETIME")}});
