@@ -18,7 +18,7 @@ namespace {
 
 constexpr ReplaceFlags kAll{.replace_all = true};
 constexpr std::pair<std::string_view, std::string_view> kUmlauts[] = {
-    {"ä", "ae"}, {"ö", "oe"}, {"ü", "ue"}};
+    {"ä", "ae"}, {"ö", "oe"}, {"ü", "ue"}, {"ø", "oe"}, {"å", "aa"}};
 
 // What devices and people who are in a hurry, or whose keyboard lacks it, write in another way or
 // leave out: "ST JOHN" for "St. John", "Delacruz" for "de la Cruz", "Weiss" for "Weiß", "Pawlowski"
@@ -99,7 +99,13 @@ Sql SearchSpelling(const Sql& column, const std::string& text, Accents accents, 
                                      : SearchText(sorted_letters, wanted, match));
   criteria.AddCriteria(MayBegin(sorted, capitals));
   if (accents == Accents::Count) {
-    criteria.AddCriteria(SearchCapitals({"%s COLLATE UNICODE_CI", letters}, wanted, match));
+    TSQLSubCriteria any;
+    any.AddOptionalCriteria(SearchCapitals({"%s COLLATE UNICODE_CI", letters}, wanted, match));
+    if (ZRLowerCase(wanted).find("ö") != wanted.npos) {  // "Sørensen" is also "Soerensen"
+      const Sql danish = Letters(Sql("REPLACE(REPLACE(%s, 'ø', 'ö'), 'Ø', 'Ö')", column));
+      any.AddOptionalCriteria(SearchCapitals({"%s COLLATE UNICODE_CI", danish}, wanted, match));
+    }
+    criteria.AddCriteria(any.SQLSubCriteria());
   }
   return criteria.SQLSubCriteria();
 }

@@ -155,6 +155,15 @@ TEST_F(PatientSearchTest, FindsANameWithAndWithoutItsUmlauts) {
     request.PatientQueryInfo->LastName = typed;
     EXPECT_THAT(Find(request), ElementsAre("Q7", "Q8")) << typed;
   }
+  AddPatient("Q9", {{"FAMILYNAME", "Søgård"}});
+  AddPatient("R1", {{"FAMILYNAME", "SOEGAARD"}});
+  AddPatient("R2", {{"FAMILYNAME", "Jonas"}});
+  for (const char* const typed : {"Søgård", "soegaard", "SOEG"}) {
+    request.PatientQueryInfo->LastName = typed;
+    EXPECT_THAT(Find(request), ElementsAre("Q9", "R1")) << typed;
+  }
+  request.PatientQueryInfo->LastName = "Joe";
+  EXPECT_THAT(Find(request), ElementsAre());
 }
 
 TEST_F(PatientSearchTest, FindsANameWithAndWithoutItsHyphen) {
