@@ -155,6 +155,8 @@ TEST_F(ChargesTest, AnExamThatNobodyOrderedIsWhatItsImagesAre) {
   ASSERT_EQ(studies.size(), 1);
   EXPECT_EQ(studies[0].StudyCount, 1);
   EXPECT_EQ(studies[0].ObjectCount, 2) << "an image and a film";
+  const auto history = CoPatientRegistrationInfoService(admin_).GetPatientStudyHistoryList({}, 7);
+  EXPECT_EQ(history[0].NumImages, 2);
 }
 
 TEST_F(ChargesTest, WhoeverGetsAStudyHasNotBeenChargedForIt) {
