@@ -400,13 +400,15 @@ void RowSearch::ResolveStudyConflict() {
   auto& study = object_.StudyAttribute;
   const std::string accession_number = MatchableAccessionNumber();
   const PatientIdentity stored = found_.study ? arrival_.Patient() : StoredPatient();
+  // What users of another station have corrected counts as much as what was ordered here.
+  const char* const is_as_ordered = arrival_.options.process_all ? "Y" : "N";
   DbStatement resolve(connection_, "STUDYRESOLVE_CONFLICTS");
   resolve.Execute({{"INPUTPATIENTID", stored.PatientID},
                    {"INPUTISSUEROFPATIENTID", stored.IssuerOfPatientID},
                    {"INPUTSTUDYINSTANCEUID", study.StudyInstanceUID()},
                    {"INPUTACCESSIONNUMBER", accession_number},
                    {"INPUTLASTMODIFIED", found_.told.value_or(0)},
-                   {"INPUTHL7UPDATED", "N"},
+                   {"INPUTHL7UPDATED", is_as_ordered},
                    {"INPUTUPDATEUSER", arrival_.user_name}});
   if (resolve["OUTPUTNEWSTUDY"].AsString() != "N") return;
   const std::string study_uid = resolve["OUTPUTSTUDYINSTANCEUID"].AsString();

@@ -243,6 +243,19 @@ TEST_F(ImportStudyRowsTest, AnOldStudyStaysSignedWhenUsersDrawOnItOrCorrectIt) {
   }
 }
 
+TEST_F(ImportStudyRowsTest, UsersOfOtherStationsCorrectTheNumberOfAnOrderButDevicesDoNot) {
+  Import(*MakeObject(1));
+  DbStatement(connection_, "UPDATE PATIENTSTUDY SET HL7UPDATED = 'Y'").Execute();
+  const char* const number = "SELECT ACCESSIONNUMBER FROM PATIENTSTUDY";
+  const std::string ordered = Rows(number);
+  for (const bool is_correction : {false, true}) {
+    const auto newer = MakeNewerObject(is_correction ? 3 : 2);
+    newer->StudyAttribute.AccessionNumber = "B13";
+    Import(*newer, {.process_all = is_correction});
+    EXPECT_EQ(Rows(number), is_correction ? "B13" : ordered);
+  }
+}
+
 // It comes after the device's images when the database is rebuilt.
 TEST_F(ImportStudyRowsTest, AnExamKeepsItsDateBesideAPhotographThatWasImportedFirst) {
   Import(*MakeObject(1));
