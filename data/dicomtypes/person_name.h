@@ -37,6 +37,11 @@ struct TZRDicomName {
   bool MatchSearch(std::string_view search) const;
 };
 
+// Whether parts of two names are spelled alike, as IsSpelledAlike has it, but for a title or "Jr"
+// of the one name that the other one has beside this part, where some devices write it.
+bool IsSamePart(const std::string& part, const TZRDicomName& name, const std::string& other_part,
+                const TZRDicomName& other_name);
+
 // As records carry it.
 TName DicomNameToName(const TZRDicomName& name);
 

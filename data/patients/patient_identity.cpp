@@ -76,10 +76,14 @@ Sql SameName(const TPatientRegistrationInfo& p, bool parts_may_lack) {
       InList(names));
   if (p.BirthDate <= 0 || p.LastName.empty() || p.FirstName.empty()) return same;
   // Discs and devices write "KOEHLER" for "Köhler", and "OBRIEN" for "O'Brien". "Mary Ann" may be
-  // the first name, or have Ann as the middle one, and "Jr" may stand behind either name.
+  // the first name, or have Ann as the middle one, and a title or "Jr" may stand beside either
+  // name.
   const auto is_alike = [&](SqlName column, const std::string& name) {
-    return Sql("(IS_SPELLED_ALIKE(%s, ?) OR IS_SPELLED_ALIKE(%s || COALESCE(P.NAMESUFFIX, ''), ?))",
-               column, name, column, name + p.Suffix);
+    return Sql(
+        "(IS_SPELLED_ALIKE(%s, ?) OR IS_SPELLED_ALIKE(%s || COALESCE(P.NAMESUFFIX, ''), ?)"
+        " OR IS_SPELLED_ALIKE(%s || COALESCE(P.NAMEPREFIX, ''), ?)"
+        " OR IS_SPELLED_ALIKE(COALESCE(P.NAMEPREFIX, '') || %s, ?))",
+        column, name, column, name + p.Suffix, column, name + p.Prefix, column, p.Prefix + name);
   };
   return {"(%s OR (P.BIRTHDATE = ? AND %s AND (%s OR %s)))",
           same,
@@ -320,24 +324,28 @@ static const DbTable kFormerIdentity("PATIENTIDHISTORY H", {"INTERNALPATIENTID"}
                                      " (SELECT MIDDLENAME FROM PATIENTMODULE P"
                                      " WHERE P.INTERNALPATIENTID = H.INTERNALPATIENTID)"
                                      " AS MIDDLENAME,"
+                                     " (SELECT NAMEPREFIX FROM PATIENTMODULE P"
+                                     " WHERE P.INTERNALPATIENTID = H.INTERNALPATIENTID)"
+                                     " AS NAMEPREFIX,"
                                      " (SELECT NAMESUFFIX FROM PATIENTMODULE P"
                                      " WHERE P.INTERNALPATIENTID = H.INTERNALPATIENTID)"
                                      " AS NAMESUFFIX");
 
 // Devices lack letters or marks of some names, such as "O'Brien". "Mary Ann" or "Mary A" may be the
-// first name, or have Ann as the middle one, and "Jr" may stand behind the first or the last name.
+// first name, or have Ann as the middle one, and a title or "Jr" may stand beside either name.
 static bool IsSpelledAs(const DbRow& identity, const std::vector<Name>& names,
                         const TPatientRegistrationInfo& arrived) {
-  const std::string last = identity.AsString("FAMILYNAME");
   const std::string first = identity.AsString("GIVENNAME");
   const std::string middle = identity.AsString("MIDDLENAME");
-  const std::string suffix = identity.AsString("NAMESUFFIX");
+  const TZRDicomName known{.Prefix = identity.AsString("NAMEPREFIX"),
+                           .Suffix = identity.AsString("NAMESUFFIX")};
+  const TZRDicomName told{.Prefix = arrived.Prefix, .Suffix = arrived.Suffix};
   const auto is_alike = [&](const std::string& a, const std::string& b) {
-    return IsSpelledAlike(a, b) || IsSpelledAlike(a + arrived.Suffix, b + suffix);
+    return IsSamePart(a, told, b, known);
   };
   return std::ranges::any_of(names, [&](const Name& name) {
     const std::string first_names = name.first + arrived.MiddleName;
-    return is_alike(name.last, last) &&
+    return is_alike(name.last, identity.AsString("FAMILYNAME")) &&
            (is_alike(name.first, first) || is_alike(first_names, first + middle) ||
             is_alike(first_names, first + TrimAndTruncate(middle, 1)));
   });

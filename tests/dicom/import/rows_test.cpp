@@ -147,17 +147,19 @@ TEST_F(ImportRowsTest, ANameIsNotMadeOfTwo) {
                {"JONES^MARY^ANN^^JR", true, "JONES^MARY^ANN^^JR"},
                {"JONES^MARY^ANN JR", true, "JONES^MARY^ANN^^JR"},
                {"JONES^MARY^JR", true, "JONES^MARY^ANN^^JR"},
-               {"JONES^MARY ANN JR", true, "JONES^MARY^ANN^^JR"}};
+               {"JONES^MARY ANN JR", true, "JONES^MARY^ANN^^JR"},
+               {"JONES^MARY^ANN^DR^JR", true, "JONES^MARY^ANN^DR^JR"},
+               {"DR. JONES^MARY^ANN^^JR", true, "JONES^MARY^ANN^DR^JR"}};
   int number = 1;
   for (const auto& [arrives, is_newer, stored] : cases) {
     SCOPED_TRACE(arrives);
     auto object = is_newer ? MakeNewerObject(++number) : MakeObject(++number);
     object->PatientAttribute.PatientsName = arrives;
     Import(*object);
-    EXPECT_EQ(
-        Rows("SELECT TRIM(TRAILING '^' FROM FAMILYNAME || '^' || GIVENNAME || '^' ||"
-             " COALESCE(MIDDLENAME, '') || '^^' || COALESCE(NAMESUFFIX, '')) FROM PATIENTMODULE"),
-        stored);
+    EXPECT_EQ(Rows("SELECT TRIM(TRAILING '^' FROM FAMILYNAME || '^' || GIVENNAME || '^' ||"
+                   " COALESCE(MIDDLENAME, '') || '^' || COALESCE(NAMEPREFIX, '') || '^' ||"
+                   " COALESCE(NAMESUFFIX, '')) FROM PATIENTMODULE"),
+              stored);
     EXPECT_EQ(object->PatientAttribute.PatientsName(), stored);
   }
 }
