@@ -182,9 +182,10 @@ void DLLFreeMemory(void* AMemory) {
 
 void DLLSetLogFile(const char16_t* FileName) {
   Guarded("DLLSetLogFile", [&] {
-    const std::string file_name = Text(FileName);
+    std::filesystem::path file_name = Text(FileName);
+    if (file_name.has_parent_path()) file_name = absolute(file_name);
     TZRSingletonLogger::GetInstance().SetFileName(file_name);
-    LogMsgFmt("DLLSetLogFile called, Log File configured as %s", file_name);
+    LogMsgFmt("DLLSetLogFile called, Log File configured as %s", file_name.native());
   });
 }
 

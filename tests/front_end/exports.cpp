@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <chrono>
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
@@ -200,8 +201,10 @@ TEST_F(ExportsTest, ManyThreadsCallAtOnceAfterTheProgramChangedItsFolder) {
   const std::filesystem::path folder = std::filesystem::current_path();
   std::filesystem::current_path(database_.File().parent_path());
   const bool is_file = database_.Name() == database_.File();
+  channel_->SetLogFile("logs/station.log");
   channel_->Initialize(is_file ? "station.fdb" : database_.Name(), "SYSDBA");
   std::filesystem::current_path(folder);
+  std::this_thread::sleep_for(std::chrono::seconds(1));  // the log looks for its file again
   std::atomic<int> answered = 0;
   std::vector<std::jthread> threads;
   for (int i = 0; i < 16; ++i) {
@@ -215,7 +218,8 @@ TEST_F(ExportsTest, ManyThreadsCallAtOnceAfterTheProgramChangedItsFolder) {
   }
   threads.clear();
   EXPECT_EQ(answered, 1600);
-  EXPECT_THAT(ReadWholeFile(folder_ / "station.log"), Not(HasSubstr("No such file")));
+  const std::string log = ReadWholeFile(database_.File().parent_path() / "logs/station.log");
+  EXPECT_THAT(log, AllOf(HasSubstr("KeepAlive"), Not(HasSubstr("No such file"))));
 }
 
 }  // namespace
