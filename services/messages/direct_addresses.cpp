@@ -68,6 +68,9 @@ void LinkToMailbox(DbClient& db, int mailbox, const TMailboxAddressInfo& address
 
 void RecordRegistration(DbClient& db, TMailboxAddressInfo& address) {
   RequireChangeScope(db);
+  // A second click must find what the first one has registered.
+  Value<int>(
+      db, {"SELECT 1 FROM FACILITIES WHERE INTERNALFACILITYID = ? WITH LOCK", address.FacilityID});
   std::string former;
   if (address.UserID < 0) {
     // The facility registers the same address anew.

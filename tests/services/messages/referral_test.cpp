@@ -2,11 +2,14 @@
 
 #include <gmock/gmock.h>
 
+#include <thread>
+
 #include "contract/message_service.h"
 #include "contract/mobileportal.h"
 #include "contract/ref_inbox_service.h"
 #include "contract/reportinfo.h"
 #include "contract/user_info_service.h"
+#include "database/connection/pools.h"
 #include "foundation/dates.h"
 #include "host/config_viewer.h"
 #include "host/server_connection.h"
@@ -364,6 +367,32 @@ TEST_F(ReferralTest, AnAddressStaysInItsMailboxWhoeverRegistersItNext) {
   given_up.MessagingAddress = " ";
   EXPECT_NE(messages.RegisterDirectAddress(given_up, true, given_up).ErrorMessage, "");
   EXPECT_EQ(Number("SELECT COUNT(*) FROM DIRECTREGISTERED"), 0);
+}
+
+TEST_F(ReferralTest, ASecondClickRegistersAnAddressOnce) {
+  struct Click : TZRRemoteADODataModule {
+    explicit Click(const std::function<void()>& meanwhile) {
+      TMailboxAddressInfo address;
+      address.MessagingAddress = "own@direct";
+      address.FacilityID = 5;
+      address.UserID = 1;
+      const LentConnection connection = BorrowConnection(*GetADODBPool());
+      SetConnection(connection.get());
+      ChangeScope([&] {
+        RecordRegistration(*this, address);
+        meanwhile();
+      });
+      SetConnection(nullptr);
+    }
+  };
+  Insert("FACILITIES", {{"INTERNALFACILITYID", 5}, {"FACILITYNAME", "EAST"}});
+  std::jthread second;
+  Click([&] {
+    second = std::jthread([] { Click([] {}); });
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));
+  });
+  second.join();
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM DIRECTREGISTERED"), 1);
 }
 
 TEST_F(ReferralTest, NobodyRefersInAColleaguesName) {
