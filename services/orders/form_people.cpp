@@ -45,11 +45,12 @@ constexpr const char* kFacilitiesSql = R"(
       JOIN FACILITIES F ON F.INTERNALFACILITYID = U.INTERNALFACILITYID
      WHERE ? = 'N' OR F.REFERRING IS DISTINCT FROM 'N')";
 
-// Of a user who is new to the study in this role.
-constexpr const char* kOnlyPracticeSql = R"(
+// Of a user who is new to the study in this role. Physicians refer and advise from a practice.
+constexpr const char* kOnlyFacilitySql = R"(
     SELECT MIN(F.INTERNALFACILITYID)
       FROM USERTOFACILITYMAP M
-      JOIN FACILITIES F ON F.INTERNALFACILITYID = M.INTERNALFACILITYID AND F.REFERRING = 'Y'
+      JOIN FACILITIES F ON F.INTERNALFACILITYID = M.INTERNALFACILITYID
+       AND (? = 'N' OR F.REFERRING = 'Y')
      WHERE M.INTERNALUSERID = ?
        AND NOT EXISTS(SELECT 1 FROM STUDYPLAYERLIST P
                        WHERE P.INTERNALSTUDYID = ? AND P.USERID = M.INTERNALUSERID
@@ -141,14 +142,16 @@ bool HasRole(DbClient& db, const Named& person, int role, int study) {
       .has_value();
 }
 
-// Searches for physicians name no practice: whoever is new to the study comes from the only one.
-// Who was there before stays without one if the user has removed it.
-Named ResolveWithPractice(DbClient& db, TStudyPlayerType role, const Person& person, int study) {
+// Searches for people name no facility: whoever is new to the study comes from the only one. Who
+// was there before stays without one if the user has removed it.
+Named ResolveWithFacility(DbClient& db, TStudyPlayerType role, const Person& person, int study) {
   Named named = Resolve(db, person);
   if (named.facility == 0) {
-    named.facility = Value<int>(db, {kOnlyPracticeSql, UserMeant(db, named.player, named.user_id),
-                                     study, static_cast<int>(role)})
-                         .value_or(0);
+    const bool refers = role == sptReferringPhysician || role == sptConsultingPhysician;
+    named.facility =
+        Value<int>(db, {kOnlyFacilitySql, refers ? "Y" : "N",
+                        UserMeant(db, named.player, named.user_id), study, static_cast<int>(role)})
+            .value_or(0);
   }
   return named;
 }
@@ -167,7 +170,7 @@ std::vector<Named> ResolveConsultants(DbClient& db, const TRISPhysicianSummaryIn
                                       int study) {
   std::vector<Named> consultants;
   for (const Person& person : people) {
-    consultants.push_back(ResolveWithPractice(db, sptConsultingPhysician, person, study));
+    consultants.push_back(ResolveWithFacility(db, sptConsultingPhysician, person, study));
   }
   return consultants;
 }
@@ -242,8 +245,7 @@ void AssignPerson(DbClient& db, TStudyPlayerType role, const Person& person, int
     UnassignStudyPlayer(db, role, StudiesSharingPlayer(db, role, {study}));
     return;
   }
-  Named named = role == sptReferringPhysician ? ResolveWithPractice(db, role, person, study)
-                                              : Resolve(db, person);
+  Named named = ResolveWithFacility(db, role, person, study);
   named.player.PlayerType = role;
   if (IsPerformer(role)) named.facility = 0;
   if (HasRole(db, named, static_cast<int>(role), study)) return;

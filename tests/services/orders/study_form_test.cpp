@@ -229,6 +229,12 @@ TEST_F(StudyFormTest, AFacilityGoesWithThePersonWhoWorksThere) {
   EXPECT_EQ(refer("", -1, user), 1) << "chosen from a search, which names none";
   EXPECT_EQ(refer("House", -1), -1);
   EXPECT_EQ(refer("Grey", -1), 1) << "typed in other letters";
+  study.ReadingPhysician->InternalUserID = user;
+  for (const int facility : {1, -1}) {  // the user removes it
+    ASSERT_EQ(Post(forms_, study, {.people = true}).ErrorMessage, "");
+    EXPECT_EQ(study.ReadingPhysician->FacilityInfo->InternalFacilityID, facility);
+    study.ReadingPhysician->FacilityInfo->InternalFacilityID = -1;
+  }
   for (int chosen_again = 0; chosen_again < 2; ++chosen_again) {
     study.ConsultingPhysicians.Add().InternalUserID = user;
     ASSERT_EQ(Post(forms_, study, {.people = true}).ErrorMessage, "");
