@@ -328,7 +328,10 @@ TEST_F(GroupedReportsTest, AnAmendmentThatIsStoredAsSignedReachesAllExams) {
     report.CreateRevisedVersion();
     EditReport(report, [&](TSRDocumentTree* tree) { AddText(tree, "Findings", text); });
     sign(report);
-    EXPECT_EQ(Reports("REPORTCONTENT CONTAINING '" + std::string(text) + "'"), 3);
+    const std::string is_amended = "REPORTCONTENT CONTAINING '" + std::string(text) + "'";
+    EXPECT_EQ(Reports(is_amended), 3);
+    EXPECT_EQ(Reports(is_amended + " AND SOPINSTANCEUID = VERSION_THAT_HOLDS('" + kDraft + "')"), 1)
+        << "it is faxed instead of the former one";
   };
   for (const char* amended_in : {kThird, kFirst}) {
     amend(amended_in, signing_.GetReportsToSignList(amended_in)[0].SOPInstanceUID, amended_in);
