@@ -17,8 +17,6 @@ constexpr std::size_t kLongestSearched = 500;
 namespace {
 
 constexpr ReplaceFlags kAll{.replace_all = true};
-constexpr std::pair<std::string_view, std::string_view> kUmlauts[] = {
-    {"ä", "ae"}, {"ö", "oe"}, {"ü", "ue"}, {"ø", "oe"}, {"å", "aa"}};
 
 // What devices and people who are in a hurry, or whose keyboard lacks it, write in another way or
 // leave out: "ST JOHN" for "St. John", "Delacruz" for "de la Cruz", "Weiss" for "Weiß", "Pawlowski"
@@ -70,20 +68,41 @@ Sql MayBegin(const Sql& sorted, std::string_view text) {
   return any.SQLSubCriteria();
 }
 
-// "Mueller" of "Müller", and the other way round.
-std::string WithoutUmlauts(std::string text) {
-  for (const auto& [letter, pair] : kUmlauts) text = FastStringReplace(text, letter, pair, kAll);
-  return text;
+// Letters that devices and people who lack them write as two: "NOERGAARD" for "Nørgaard". The index
+// sorts each as the first of the two.
+constexpr struct {
+  SqlName letter, pair;
+} kPairs[] = {{"Ä", "AE"}, {"Ö", "OE"}, {"Ü", "UE"}, {"Ø", "OE"}, {"Å", "AA"}, {"Đ", "DJ"}};
+
+std::size_t FindPair(std::string_view text, std::size_t from) {
+  std::size_t first = text.npos;
+  for (const auto& [letter, pair] : kPairs) first = std::min(first, text.find(pair.Text(), from));
+  return first;
 }
-std::string WithUmlauts(std::string text) {
-  for (const auto& [letter, pair] : kUmlauts) {
-    for (std::size_t at = 0; (at = text.find(pair, at)) != text.npos; ++at) {
-      // "Bauer" and "Bräuer" have none there.
-      const bool is_diphthong = at > 0 && std::string_view("aeä").find(text[at - 1]) != text.npos;
-      if (!is_diphthong) text.replace(at, pair.size(), letter);
-    }
+
+// Compares names with all such letters as pairs. Adds no condition for a text without any.
+Sql SearchPairs(const Sql& column, const std::string& text, Accents accents, Match match) {
+  std::string wanted = ZRUpperCase(text);
+  Sql pairs("UPPER(%s)", column);
+  for (const auto& [letter, pair] : kPairs) {
+    wanted = FastStringReplace(wanted, letter.Text(), pair.Text(), kAll);
+    pairs = Sql("REPLACE(%s, '%s', '%s')", pairs, letter, pair);
   }
-  return text;
+  const std::size_t at = FindPair(wanted, 0);
+  if (at == wanted.npos) return {};
+  const SqlName collation =
+      accents == Accents::Count ? SqlName("UNICODE_CI") : SqlName("UNICODE_CI_AI");
+  // The index may have the first pair as two letters or as one, and each further one, too.
+  std::string begin = wanted.substr(0, FindPair(wanted, at + 1));
+  const Sql sorted("%s COLLATE UNICODE_CI_AI", column);
+  TSQLSubCriteria any;
+  any.AddOptionalCriteria(MayBegin(sorted, begin));
+  any.AddOptionalCriteria(MayBegin(sorted, begin.erase(at + 1, 1)));
+  TSQLSubCriteria criteria;
+  criteria.AddCriteria(
+      SearchText({"%s COLLATE %s", Letters(pairs), collation}, Letters(wanted), match));
+  criteria.AddCriteria(any.SQLSubCriteria());
+  return criteria.SQLSubCriteria();
 }
 
 Sql SearchSpelling(const Sql& column, const std::string& text, Accents accents, Match match) {
@@ -99,13 +118,7 @@ Sql SearchSpelling(const Sql& column, const std::string& text, Accents accents, 
                                      : SearchText(sorted_letters, wanted, match));
   criteria.AddCriteria(MayBegin(sorted, capitals));
   if (accents == Accents::Count) {
-    TSQLSubCriteria any;
-    any.AddOptionalCriteria(SearchCapitals({"%s COLLATE UNICODE_CI", letters}, wanted, match));
-    if (ZRLowerCase(wanted).find("ö") != wanted.npos) {  // "Sørensen" is also "Soerensen"
-      const Sql danish = Letters(Sql("REPLACE(REPLACE(%s, 'ø', 'ö'), 'Ø', 'Ö')", column));
-      any.AddOptionalCriteria(SearchCapitals({"%s COLLATE UNICODE_CI", danish}, wanted, match));
-    }
-    criteria.AddCriteria(any.SQLSubCriteria());
+    criteria.AddCriteria(SearchCapitals({"%s COLLATE UNICODE_CI", letters}, wanted, match));
   }
   return criteria.SQLSubCriteria();
 }
@@ -152,12 +165,7 @@ Sql SearchName(const Sql& column, std::string_view text, Accents accents, Match 
   }
   TSQLSubCriteria any;
   any.AddOptionalCriteria(SearchSpelling(column, typed, accents, match));
-  // Devices without umlauts write them as two letters, and so do people.
-  const std::string small = ZRLowerCase(typed);
-  for (const std::string& other : {WithoutUmlauts(small), WithUmlauts(small)}) {
-    if (other == small) continue;
-    any.AddOptionalCriteria(SearchSpelling(column, other, Accents::Count, match));
-  }
+  any.AddOptionalCriteria(SearchPairs(column, typed, accents, match));
   return any.SQLSubCriteria();
 }
 

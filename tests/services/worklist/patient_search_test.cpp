@@ -197,6 +197,9 @@ TEST_F(PatientSearchTest, FindsANameAsDevicesWriteIt) {
         {"'t Hooft", "T HOOFT", "THOOFT"},
         {"Wałowski", "WAŁOWSKI", "Walowski"},
         {"Sørensen", "SØRENSEN", "SORENSEN"},
+        {"Nørgaard", "NOERGAARD", "Nørgård"},
+        {"Saalmüller", "SAALMUELLER"},
+        {"Đorđe", "DJORDJE"},
         {"Yıldırım", "YILDIRIM", "Yildirim"},
         {"."}}) {
     std::vector<std::string> ids;
