@@ -1,5 +1,6 @@
 #include "ui/labels.h"
 
+#include <QApplication>
 #include <QCursor>
 #include <QEvent>
 #include <QLineF>
@@ -69,7 +70,9 @@ void TZRHintStyleController::PendShowHint(QPoint position, const QString& Hint,
 void TZRHintStyleController::ShowHint() const {
   constexpr double kFarAway = 300;
   if (QLineF(cursor_, QCursor::pos()).length() >= kFarAway) return;
-  QToolTip::showText(position_, text_, nullptr, {}, static_cast<int>(PendHintVisibleTime.count()));
+  // Without a widget, Qt measures the text for the primary monitor. On a denser one it is cut off.
+  QWidget* const widget = QApplication::widgetAt(cursor_);
+  QToolTip::showText(position_, text_, widget, {}, static_cast<int>(PendHintVisibleTime.count()));
 }
 
 }  // namespace station

@@ -12,6 +12,7 @@
 #include <QToolButton>
 #include <QToolTip>
 #include <QVBoxLayout>
+#include <algorithm>
 #include <utility>
 
 #include "ui/buttons.h"
@@ -82,25 +83,42 @@ TEST(Labels, ShowTheirStyleInTheColorsOfTheSkin) {
   EXPECT_EQ(color(), QApplication::palette().color(QPalette::WindowText));
 }
 
+void WaitForHint() {
+  QEventLoop loop;
+  QTimer::singleShot(600, &loop, &QEventLoop::quit);
+  loop.exec();
+}
+
 TEST(Hints, WaitForAMouseThatRests) {
-  const auto wait = [] {
-    QEventLoop loop;
-    QTimer::singleShot(600, &loop, &QEventLoop::quit);
-    loop.exec();
-  };
   TZRHintStyleController hints;
   QCursor::setPos(100, 100);
   hints.PendShowHint({100, 120}, "first");
   hints.PendShowHint({100, 120}, "a <b> c", "Title");
   EXPECT_FALSE(QToolTip::isVisible());
-  wait();
+  WaitForHint();
   EXPECT_TRUE(QToolTip::isVisible());
   EXPECT_EQ(QToolTip::text(), "<qt><b>Title</b><br>a &lt;b&gt; c</qt>");
 
   hints.PendShowHint({100, 120}, "late");
   QCursor::setPos(500, 100);
-  wait();
+  WaitForHint();
   EXPECT_NE(QToolTip::text(), "<qt>late</qt>");
+}
+
+TEST(Hints, AreWholeOnADenserMonitor) {
+  QWidget form;
+  form.setGeometry(2500, 300, 400, 300);
+  form.show();
+  QCursor::setPos(2600, 400);
+  TZRHintStyleController hints;
+  hints.PendShowHint({2600, 420}, "Doe, Jane, 4/12/1961, CT of the abdomen");
+  WaitForHint();
+  const auto widgets = QApplication::topLevelWidgets();
+  const auto hint = std::ranges::find_if(widgets, [](const QWidget* widget) {
+    return widget->inherits("QTipLabel") && widget->isVisible();
+  });
+  ASSERT_NE(hint, widgets.end());
+  EXPECT_GE((*hint)->height(), (*hint)->heightForWidth((*hint)->width()));
 }
 
 TEST(Buttons, OfToolbarsGrowWithTheForm) {
