@@ -357,7 +357,7 @@ bool StudyStep::TellsDateOfImport() const {
 }
 
 // Whether the exam has no other date than that on which somebody imported a film or photograph, or
-// wrote a plan of radiotherapy. Its device knows when it was made.
+// a planning system of radiotherapy wrote. Its device knows when it was made.
 bool StudyStep::HasDateOfImport() const {
   if (!row_.IsStored() || found_.series || row_.IsNull("STUDYDATETIME") || !ShowsExam() ||
       object_.SeriesObjectAttribute.InstanceCreatorUID() == kInstanceCreatorUID) {
@@ -368,7 +368,7 @@ bool StudyStep::HasDateOfImport() const {
                        " JOIN SERIESOBJECTS O ON O.SERIESINSTANCEUID = G.SERIESINSTANCEUID"
                        " WHERE G.INTERNALSTUDYID = :STUDY AND O.CONTENTDATETIME = :DATE"
                        " AND (O.INSTANCECREATORUID = :CREATOR"
-                       "      OR O.SOPCLASSUID = '1.2.840.10008.5.1.4.1.1.481.5')");
+                       "      OR O.SOPCLASSUID SIMILAR TO '1.2.840.10008.5.1.4.1.1.481.[2-9]')");
   imported.Open({{"STUDY", row_.AsInteger("INTERNALSTUDYID")},
                  {"CREATOR", kInstanceCreatorUID},
                  {"DATE", row_.AsDateTime("STUDYDATETIME")}});

@@ -1195,24 +1195,29 @@ TEST_F(ImportStudyRowsTest, AnExamWithoutADateIsOfTheDayOfItsImages) {
   Import(*image);
   EXPECT_EQ(Rows("SELECT STUDYDATETIME FROM PATIENTSTUDY"), "2020-01-31 00:00");
 
-  DbStatement(connection_, "DELETE FROM PATIENTSTUDY").Execute();
-  const auto plan = MakeObject(4);  // planning systems tell only when they have written it
-  plan->SeriesObjectAttribute.SOPClassUID = "1.2.840.10008.5.1.4.1.1.481.5";
-  for (const DcmTagKey tag : {DcmTagKey{0x0008, 0x0020},
-                              {0x0008, 0x0021},
-                              {0x0008, 0x0022},
-                              {0x0008, 0x0023},
-                              {0x0008, 0x002A}}) {
-    plan->DicomInfo().RemoveTag(tag);
+  // Planning systems tell only when they have written a plan, its structures or its dose.
+  for (const char* const sop_class :
+       {"1.2.840.10008.5.1.4.1.1.481.2", "1.2.840.10008.5.1.4.1.1.481.3",
+        "1.2.840.10008.5.1.4.1.1.481.5"}) {
+    DbStatement(connection_, "DELETE FROM PATIENTSTUDY").Execute();
+    const auto plan = MakeObject(4);
+    plan->SeriesObjectAttribute.SOPClassUID = sop_class;
+    for (const DcmTagKey tag : {DcmTagKey{0x0008, 0x0020},
+                                {0x0008, 0x0021},
+                                {0x0008, 0x0022},
+                                {0x0008, 0x0023},
+                                {0x0008, 0x002A}}) {
+      plan->DicomInfo().RemoveTag(tag);
+    }
+    plan->SeriesObjectAttribute.InstanceCreationDate = "20200201";
+    plan->SeriesObjectAttribute.InstanceCreationTime = "091500";
+    Import(*plan);
+    EXPECT_EQ(Rows("SELECT STUDYDATETIME FROM PATIENTSTUDY"), "2020-02-01 09:15");
+    const auto scan = MakeObject(5);
+    scan->SeriesAttribute.SeriesInstanceUID = "1.2.3.5";
+    Import(*scan);
+    EXPECT_EQ(Rows("SELECT STUDYDATETIME FROM PATIENTSTUDY"), "2020-01-31 10:15");
   }
-  plan->SeriesObjectAttribute.InstanceCreationDate = "20200201";
-  plan->SeriesObjectAttribute.InstanceCreationTime = "091500";
-  Import(*plan);
-  EXPECT_EQ(Rows("SELECT STUDYDATETIME FROM PATIENTSTUDY"), "2020-02-01 09:15");
-  const auto scan = MakeObject(5);
-  scan->SeriesAttribute.SeriesInstanceUID = "1.2.3.5";
-  Import(*scan);
-  EXPECT_EQ(Rows("SELECT STUDYDATETIME FROM PATIENTSTUDY"), "2020-01-31 10:15");
 
   // Two days after its appointment.
   for (const char* const date : {"20200131", ""}) {
