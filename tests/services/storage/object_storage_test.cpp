@@ -1186,6 +1186,20 @@ TEST_F(ObjectStorageTest, ASignedReportThatWasMovedElsewhereSignsTheOtherStudyHe
             "1.2.3.1 120; 1.2.3.2 200");
 }
 
+// Nothing of that exam has come here yet.
+TEST_F(ObjectStorageTest, ASeriesThatWasMovedElsewhereBeginsTheOtherStudyHere) {
+  Store(*CTImage{.StudyInstanceUID = "1.2.3.1", .SeriesInstanceUID = "1.2.3.1.1"}.Make());
+  Execute(
+      "INSERT INTO STUDYPLAYERLIST (INTERNALSTUDYID, PLAYERTYPE, LASTNAME)"
+      " SELECT INTERNALSTUDYID, 3, 'TECH' FROM PATIENTSTUDY");
+  Execute(
+      "EXECUTE BLOCK AS BEGIN"
+      " EXECUTE PROCEDURE FOLLOW_SERIES('1.2.3.1.1', '1.2.3.2', FALSE); END");
+  EXPECT_EQ(Stored("SELECT STUDYINSTANCEUID, LASTNAME FROM GENERALSERIES"
+                   " JOIN STUDYPLAYERLIST USING (INTERNALSTUDYID)"),
+            "1.2.3.2 TECH");
+}
+
 TEST_F(ObjectStorageTest, AMergeTellsOfThePeopleWhomItBrings) {
   AddReplica("OTHER");
   for (const std::string study : {"1.2.3.1", "1.2.3.2"}) {
