@@ -22,6 +22,7 @@
 #include "services/base/rows.h"
 #include "services/exchange/correction_times.h"
 #include "services/exchange/emptied_values.h"
+#include "services/exchange/exam_reasons.h"
 #include "services/exchange/former_patients.h"
 #include "services/exchange/joined_studies.h"
 #include "services/reading/study_players.h"
@@ -450,6 +451,7 @@ class Correction {
     rows.patient_row = is_meant && TakePatient(study, is_new_study, has_new_uid);
     TakeEmptiedValues(db_, series_, info_, here_,
                       {rows.patient_row, rows.study_row, rows.series_row});
+    if (rows.study_row) TakeReasons(db_, series_, info_);
     WriteRows(info_, rows);
     if (rows.study_row && told_.is_visit_corrected) {
       Execute(db_, {"UPDATE PATIENTVISIT SET ISCORRECTED = 'Y' WHERE INTERNALVISITID ="

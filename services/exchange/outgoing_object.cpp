@@ -26,6 +26,7 @@
 #include "services/base/rows.h"
 #include "services/exchange/correction_times.h"
 #include "services/exchange/emptied_values.h"
+#include "services/exchange/exam_reasons.h"
 #include "services/exchange/former_patients.h"
 #include "services/exchange/joined_studies.h"
 #include "services/exchange/scripted_correction.h"
@@ -149,6 +150,7 @@ std::shared_ptr<TZRDicomObject> ReadSeriesInfo(DbClient& db, const std::string& 
   auto object = ReadDicomObject(std::span(info->Object));
   WriteEmptiedValues(db, series_uid, *object);
   WriteStudyUIDs(db, series_uid, *object);
+  if (rows.study) WriteReasons(db, series_uid, *object);
   WriteFormerPatients(db, series_uid, *object);
   one_state.Commit();
   object->SeriesObjectAttribute.SetSOPInstanceUID(series_uid);

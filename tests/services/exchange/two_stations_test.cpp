@@ -1028,15 +1028,18 @@ TEST_F(TwoStationsTest, WhatIsEnteredAtEitherIsKnownAtBothAndOutlastsLaterImages
       {&second_, "PATIENTMODULE SET HOMEPHONE = '0123'"},
       {&second_, "GENERALSERIES SET SERIESDESCRIPTION = 'Left', ISCORRECTED = 'Y'"},
       {&second_, "PATIENTSTUDY SET COMMENTS = 'Fall'"},
-      {&first_, "PATIENTSTUDY SET CLINICALNOTES = 'Pain'"}};
+      {&first_,
+       "PATIENTSTUDY SET CLINICALNOTES = 'Pain', SYMPTOM = 'Limp',"
+       " SUSPECTEDDIAGNOSIS = 'Tear'"}};
   for (const auto& [station, change] : changes) station->Change(std::string("UPDATE ") + change);
   const auto expect_all = [&] {
     for (ServedStation* station : {&first_, &second_}) {
       EXPECT_EQ(station->Read("SELECT ADDRESS, HOMEPHONE, BODYPARTEXAMINED, SERIESDESCRIPTION,"
-                              " COMMENTS, CLINICALNOTES, STUDYDESCRIPTION FROM PATIENTMODULE"
+                              " COMMENTS, CLINICALNOTES, SYMPTOM, SUSPECTEDDIAGNOSIS,"
+                              " STUDYDESCRIPTION FROM PATIENTMODULE"
                               " JOIN PATIENTSTUDY USING (INTERNALPATIENTID)"
                               " JOIN GENERALSERIES USING (INTERNALSTUDYID)"),
-                "Main Street 1 0123 KNEE Left Fall Pain -");
+                "Main Street 1 0123 KNEE Left Fall Pain Limp Tear -");
     }
   };
   Exchange();
