@@ -981,12 +981,15 @@ BEGIN
             FROM PATIENTSTUDY WHERE INTERNALSTUDYID = :STUDY);
 END^
 
--- Whether that day is over, and the patient hasn't come today either.
+-- Whether that day is over, and the patient hasn't come today either. Some come without an appointment.
 CREATE OR ALTER FUNCTION WAS_MISSED (STUDY INTEGER)
 RETURNS BOOLEAN
 AS
 BEGIN
-  RETURN PLANNED_DAY(STUDY) < CURRENT_DATE AND
+  RETURN COALESCE(PLANNED_DAY(STUDY),
+                  (SELECT CAST(MAX(GMTTIMESTAMP) AS DATE) FROM STUDYSTATUSTRANSITIONS
+                    WHERE INTERNALSTUDYID = :STUDY
+                      AND STATUSORDER >= SYSTEM_SETTING('Patient arrived study status', 80))) < CURRENT_DATE AND
          NOT EXISTS(SELECT 1 FROM STUDYSTATUSTRANSITIONS
                      WHERE INTERNALSTUDYID = :STUDY AND DATEADD(UTC_OFFSET() MINUTE TO GMTTIMESTAMP) >= CURRENT_DATE);
 END^
