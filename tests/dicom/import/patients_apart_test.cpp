@@ -127,6 +127,16 @@ TEST_F(PatientsApartTest, WhoseStudiesAndSeriesHaveTheSameUIDs) {
   EXPECT_THROW(Import(*MakeHubers(12)), EDiscardObject) << "also when the other study is gone";
 }
 
+// Whom the user at the device has chosen first by mistake, such as the mother of the same name.
+TEST_F(PatientsApartTest, WhoseNamesakeHadTheUIDsFirst) {
+  Import(*MakeObject(1));
+  auto corrected = MakeNewerObject(2);
+  corrected->PatientAttribute.PatientID = "P8";
+  corrected->PatientAttribute.PatientsBirthDate = "19990909";
+  Import(*corrected);
+  EXPECT_EQ(Owners(), "P1 GRUEN 1 1 1; P8 GRUEN 1 1 1");
+}
+
 // A user who forgets to begin a new exam types the next patient's name over the last one's.
 TEST_F(PatientsApartTest, WithoutIDsInOneExam) {
   const std::pair<const char*, const char*> people[] = {{"GRUEN^ANNA", "19700131"},
