@@ -180,7 +180,11 @@ TSQLSelect Compose(const Sql& columns, const TPatientListQueryInfo& wanted,
     if (!wanted.ResultUnit.empty()) search.AddCriteria({"PL.RESULTUNIT = ?", wanted.ResultUnit});
   }
   const ClinicalRecord* shown = Shown(wanted);
-  if (shown && entries != Entries::None) search.AddOrder({"%s", shown->name});
+  if (shown && entries != Entries::None) {
+    const bool is_code = !shown->long_name.Text().empty();
+    search.AddOrder(is_code ? Sql("COALESCE(%s, %s)", shown->long_name, shown->name)
+                            : Sql("%s", shown->name));
+  }
   search.AddOrder({"%s", key});
   // Of several results of a test, the latest one counts.
   if (shown && entries != Entries::None && !shown->date.Text().empty()) {

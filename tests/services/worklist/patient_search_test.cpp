@@ -553,6 +553,14 @@ TEST_F(PatientSearchTest, ResultsAreListedByTheNamesOfTheirTests) {
     EXPECT_EQ(found.LabResultValue, 2.4) << "the latest";
     EXPECT_TRUE(found.LabResultValueIsValid);
   }
+  Execute("INSERT INTO LOINC (LOINC_NUM, LONGCOMMONNAME) VALUES ('9000-0', 'Albumin in serum')");
+  Execute(
+      "INSERT INTO PATIENTLABRESULT (INTERNALPATIENTID, TESTNAME, RESULTVALUE, TESTREPORTDATE)"
+      " SELECT INTERNALPATIENTID, '9000-0', 1, '2024-01-05' FROM PATIENTMODULE"
+      " WHERE PATIENTID = 'P2'");
+  TPatientListQueryInfo all;
+  all.Option = TPatientListOptionType::plotLabResult;
+  EXPECT_THAT(List(all), ElementsAre("P2", "P1")) << "albumin before creatinine";
 }
 
 class StudyLookupTest : public WorklistTest {};
