@@ -181,6 +181,32 @@ bool IsSamePart(const std::string& part, const TZRDicomName& name, const std::st
          IsSpelledAlike(name.Prefix + part, other_name.Prefix + other_part);
 }
 
+bool PlaceTitles(TZRDicomName& name, const TZRDicomName& other) {
+  bool is_changed = false;
+  for (const Part title : {&TZRDicomName::Prefix, &TZRDicomName::Suffix}) {
+    const std::string& known = other.*title;
+    if (IsSpelledAlike(known, "")) continue;
+    for (const Part part :
+         {&TZRDicomName::FamilyName, &TZRDicomName::GivenName, &TZRDicomName::MiddleName}) {
+      const std::string text = name.*part;
+      for (std::size_t end = 0; end < text.size(); ++end) {
+        end = std::min(text.find_first_of(" ,.", end), text.size());
+        const std::string begin = text.substr(0, end);
+        const std::string rest = Trim(text.substr(std::min(end + 1, text.size())));
+        const bool is_in_front = IsSpelledAlike(begin, known);
+        if (!is_in_front && !IsSpelledAlike(rest, known)) continue;
+        const std::string& own = is_in_front ? rest : begin;
+        if (own.empty() && part == &TZRDicomName::FamilyName) continue;
+        name.*part = own;
+        name.*title = known;
+        is_changed = true;
+        break;
+      }
+    }
+  }
+  return is_changed;
+}
+
 TName DicomNameToName(const TZRDicomName& name) {
   TName record;
   record.LastName = name.FamilyName;

@@ -42,6 +42,10 @@ struct TZRDicomName {
 bool IsSamePart(const std::string& part, const TZRDicomName& name, const std::string& other_part,
                 const TZRDicomName& other_name);
 
+// Puts a title or "Jr" that the other name has into its place where this name has it beside another
+// part. Returns whether it did.
+bool PlaceTitles(TZRDicomName& name, const TZRDicomName& other);
+
 // As records carry it.
 TName DicomNameToName(const TZRDicomName& name);
 

@@ -202,33 +202,23 @@ void PatientStep::ExchangeName(Precedence precedence) {
     TZRDicomName stored;
     for (const auto& [column, part] : columns) stored.*part = row_.AsString(column);
     // Some devices write a title or "Jr" beside the last name, or beside a first one.
-    const auto has_title_beside = [&](const std::string& own, const std::string& told) {
-      return !IsSpelledAlike(own, told) && IsSamePart(own, stored, told, name);
+    bool is_changed = IsFromDevice() && PlaceTitles(name, stored);
+    const auto has_title_elsewhere = [](TZRDicomName one, const TZRDicomName& other) {
+      return PlaceTitles(one, other);
     };
-    const bool has_title_elsewhere =
-        has_title_beside(stored.FamilyName, name.FamilyName) ||
-        has_title_beside(stored.GivenName, name.GivenName) ||
-        has_title_beside("", name.MiddleName) ||
-        has_title_beside(stored.GivenName + stored.MiddleName, name.GivenName + name.MiddleName);
     // The rest of a name belongs to its first name: "Mary Ann" isn't to become "Mary Ann Ann".
-    const bool is_other =
-        has_title_elsewhere || (!stored.GivenName.empty() && !name.GivenName.empty() &&
-                                !IsSpelledAlike(stored.GivenName, name.GivenName));
-    const auto titles = [](const TZRDicomName& of) {
-      return !of.Prefix.empty() + !of.Suffix.empty();
-    };
-    const bool object_wins = precedence.object_wins && !(IsFromDevice() && has_title_elsewhere &&
-                                                         titles(name) < titles(stored));
+    const bool is_other = has_title_elsewhere(name, stored) || has_title_elsewhere(stored, name) ||
+                          (!stored.GivenName.empty() && !name.GivenName.empty() &&
+                           !IsSpelledAlike(stored.GivenName, name.GivenName));
     // A name from the information system is whole, whichever parts it lacks.
-    if ((is_registered_ || (is_other && !object_wins)) && !stored.IsNameBlank()) {
+    if ((is_registered_ || (is_other && !precedence.object_wins)) && !stored.IsNameBlank()) {
       TZRDicomName told;  // of the mother, there are fewer columns than parts
       for (const auto& [column, part] : columns) told.*part = name.*part;
-      if (!stored.IsSameName(told)) changes_.Set(attribute, stored.FullName());
+      if (is_changed || !stored.IsSameName(told)) changes_.Set(attribute, stored.FullName());
       return;
     }
     // Users correct a name as a whole: a part that it lacks now was wrong.
     const bool is_whole = is_other || (arrival_.options.process_all && !name.IsNameBlank());
-    bool is_changed = false;
     for (const auto& [column, part] : columns) {
       if (is_whole && (name.*part).empty()) row_.Set(column, DbValue());
       Precedence spelling = precedence;
