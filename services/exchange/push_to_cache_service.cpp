@@ -60,9 +60,9 @@ constexpr const char* kObjectsSql = R"(
 
 constexpr const char* kCompressionSql = R"(
   SELECT FIRST 1 TRANSFERSYNTAX, LOSSYRATIO FROM COMPRESSIONSETTINGS
-   WHERE PRESET = :PRESET AND :MODALITY LIKE COALESCE(MODALITY, '%')
-     AND BODYPART_FIT(:BODYPART, BODYPART) > 0
-   ORDER BY MODALITY DESC, BODYPART_FIT(:BODYPART, BODYPART) DESC, BODYPART DESC)";
+   WHERE PRESET = ? AND ? LIKE COALESCE(MODALITY, '%')
+     AND UPPER(?) LIKE UPPER(COALESCE(BODYPART, '%'))
+   ORDER BY MODALITY DESC, BODYPART DESC)";
 
 // Nobody fetches what waits for a machine that is gone. One that was registered without a time-out
 // has 0.
@@ -187,10 +187,8 @@ class TPushToCacheService : public TZRSecureRemoteADODataModule, public IPushToC
     std::string preset =
         StoredSetting<std::string>(*this, "User Compression Preset", user).value_or("High");
     if (preset.size() > 16) preset = "High";
-    OpenQuery row(*this, kCompressionSql,
-                  {{"PRESET", preset},
-                   {"MODALITY", study.Modality.empty() ? "%" : study.Modality},
-                   {"BODYPART", study.Bodypart}});
+    const auto any = [](const std::string& text) { return text.empty() ? "%" : text; };
+    OpenQuery row(*this, {kCompressionSql, preset, any(study.Modality), any(study.Bodypart)});
     if (!row.Fetch()) return;
     study.Compression = row[0].AsInteger();
     study.Ratio = row[1].AsInteger();

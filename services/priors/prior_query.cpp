@@ -175,7 +175,7 @@ void AddQueryCriteria(TSQLSelect& search, const TDicomQueryInfo& query) {
   add("S.PATIENTID = STORED_PATIENTID(?)", query.PatientID);
   add("S.ISSUEROFPATIENTID = STORED_ISSUER(?)", query.PIDIssuer);
   add("S.MODALITIES CONTAINING ?", query.Modality);
-  add("BODYPART_FIT(S.SCHEDULEDBODYPARTEXAMINED, ?) > 0", query.ScheduledBodyPart);
+  add("S.SCHEDULEDBODYPARTEXAMINED COLLATE UNICODE_CI_AI = ?", query.ScheduledBodyPart);
   add("S.INSTITUTIONNAME COLLATE UNICODE_CI_AI = ?", query.Institution);
   if (!query.Status.empty()) AddStatuses(search, query.Status);
   if (!query.StudyDate.empty()) {

@@ -166,16 +166,10 @@ class StudyCriteria {
     const bool scheduled = wanted_.IsWorklistQuery || wanted_.SearchByScheduledModalityAndBodyPart;
     search_.AddCriteria(scheduled ? AnyOf("S.SCHEDULEDMODALITY = ?", wanted_.Modalities)
                                   : InSeries("MODALITY", wanted_.Modalities));
-    StringArray parts = wanted_.BodyParts;
-    for (const std::string& part : wanted_.BodyParts) {
-      const auto other_names = Column<StringArray>(
-          db_,
-          {"SELECT BODYPARTNAME FROM BODYPARTS WHERE BODYPART_FIT(?, BODYPARTNAME) = 2", part});
-      parts.insert(parts.end(), other_names.begin(), other_names.end());
-    }
-    search_.AddCriteria(scheduled || wanted_.IsRemoteQuery
-                            ? AnyOf("S.SCHEDULEDBODYPARTEXAMINED COLLATE UNICODE_CI_AI = ?", parts)
-                            : InSeries("BODYPART", parts, " COLLATE UNICODE_CI_AI"));
+    search_.AddCriteria(
+        scheduled || wanted_.IsRemoteQuery
+            ? AnyOf("S.SCHEDULEDBODYPARTEXAMINED COLLATE UNICODE_CI_AI = ?", wanted_.BodyParts)
+            : InSeries("BODYPART", wanted_.BodyParts, " COLLATE UNICODE_CI_AI"));
     search_.AddCriteria(InSeries("MODALITY", wanted_.Objects));
   }
 

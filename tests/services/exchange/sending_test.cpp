@@ -1047,10 +1047,6 @@ TEST_F(SendingTest, RulesSayWhereAStudyGoes) {
   AddRule(5, {{"MODALITY", "CT"}, {"BODYPART", "HEAD"}});
   AddRule(6, {{"BODYPART", "HAND"}});
   EXPECT_EQ(Number("SELECT SUM(CAST(RULEID AS INTEGER)) FROM FIND_ROUTES('" + Uid(1) + "')"), 10);
-  Execute("UPDATE GENERALSERIES SET BODYPARTEXAMINED = 'Skull'");
-  EXPECT_EQ(Number("SELECT SUM(CAST(RULEID AS INTEGER)) FROM FIND_ROUTES('" + Uid(1) + "')"), 5);
-  Execute("EXECUTE PROCEDURE ADDSINGLEALIAS('HEAD', 'SKULL')");
-  EXPECT_EQ(Number("SELECT SUM(CAST(RULEID AS INTEGER)) FROM FIND_ROUTES('" + Uid(1) + "')"), 10);
   Execute("DELETE FROM ROUTINGLIST WHERE RULEID = '5'");
 
   // A rule has the facility as its devices write it, and the study as it is listed.

@@ -308,9 +308,6 @@ TEST_F(StudyMatchTest, NamesOfABodyPartAreTheSameInAnyLetterCase) {
   Execute("UPDATE PATIENTSTUDY SET SCHEDULEDBODYPARTEXAMINED = 'Knee' WHERE INTERNALSTUDYID = 4");
   EXPECT_THAT(CoStudyMatchService(LogIn("admin")).GetLocalRelevantPriors(Uid(1), model, 0),
               ElementsAre(Uid(4), Uid(2), Uid(3)));
-  const int same_part = AddModel("ScheduledBodyPart");
-  EXPECT_THAT(CoStudyMatchService(LogIn("admin")).GetLocalRelevantPriors(Uid(1), same_part, 0),
-              ElementsAre(Uid(4), Uid(2), Uid(3)));
 }
 
 TEST_F(StudyMatchTest, RulesFollowAProcedureToAnotherCode) {

@@ -997,26 +997,6 @@ TEST_F(ReceiveTest, ImagesOpenInTheWindowThatTheirSenderShallHave) {
   EXPECT_EQ(window_of(*film), std::pair(300.0, 150.0)) << "not that of noise before the tracer";
 }
 
-TEST_F(ReceiveTest, PresetsForABodyPartHoldUnderAllItsNames) {
-  Execute("UPDATE RECEIVESERVICE SET USEWINDOWLEVELPRESET = 'Y', WINDOWPRESET = 'SOFT'");
-  int number = 0;
-  for (const char* part : {"SHOULDER", "HEAD", "%"}) {
-    Execute(
-        "INSERT INTO WINDOWLEVEL (ENTRYID, USERID, BODYPARTEXAMINED, PRESET, \"WINDOW\", WINLEVEL)"
-        " VALUES (:ID, -1, :PART, 'SOFT', :ID, 40)",
-        {{"ID", ++number}, {"PART", part}});
-  }
-  Execute("EXECUTE PROCEDURE ADDSINGLEALIAS('HEAD', 'SKULL')");
-  for (const auto& [part, width] : {std::pair{"Head", 2}, {"Skull", 2}, {"KNEE", 3}, {"", 3}}) {
-    const auto image = CTImage{.InstanceNumber = ++number}.Make();
-    image->SeriesAttribute.BodyPartExamined = part;
-    ASSERT_EQ(Receive(Bytes(*image)).StoreStatus, kStored);
-    const auto stored = std::dynamic_pointer_cast<TZRDicomImage>(ReadStoredDicomObject(
-        "V1", Text("SELECT LOCALFILEID FROM SERIESOBJECTS ORDER BY OBJECTNUMBER DESC ROWS 1")));
-    EXPECT_EQ(stored->ImageAttribute.WindowWidth(0)[0], width) << part;
-  }
-}
-
 TEST_F(ReceiveTest, AFilterWithoutAKernelLeavesTheImageAsItIs) {
   Execute(
       "INSERT INTO FILTERS (ENTRYID, NAME, MODALITY, BODYPART, FILTTYPE)"

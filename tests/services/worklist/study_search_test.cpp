@@ -212,15 +212,6 @@ TEST_F(StudySearchTest, EachCriterionFindsItsStudies) {
   EXPECT_EQ(Search(request), (Found{1, 2}));
 }
 
-TEST_F(StudySearchTest, FindsBodyPartsUnderAllTheirNames) {
-  Execute("EXECUTE PROCEDURE ADDSINGLEALIAS('CHEST', 'HEART')");
-  for (const char* criteria :
-       {R"({"BodyParts": ["Chest"]})",
-        R"({"BodyParts": ["KNEE", "CHEST"], "SearchByScheduledModalityAndBodyPart": true})"}) {
-    EXPECT_EQ(Search(Request(criteria)), Found{2}) << criteria;
-  }
-}
-
 TEST_F(StudySearchTest, FindsPeopleByAllTheNamesThatListsShow) {
   Execute("UPDATE PATIENTMODULE SET MIDDLENAME = 'Lee', NAMEPREFIX = 'Dr.'");
   Execute("UPDATE STUDYPLAYERLIST SET MIDDLENAME = 'Lee'");
