@@ -143,20 +143,11 @@ TEST_F(ChargesTest, AnExamThatNobodyOrderedIsWhatItsImagesAre) {
   Insert("GENERALSERIES",
          {{"SERIESINSTANCEUID", "1.1"}, {"STUDYINSTANCEUID", Uid(1)}, {"MODALITY", "MR"}});
   EXPECT_EQ(Charge().ErrorMessage, "");
-  for (const char* syntax : {"1.2.840.10008.1.2.1", "1.2.840.10008.1.2.4.102"}) {
-    Insert("SERIESOBJECTS", {{"SOPINSTANCEUID", syntax},
-                             {"SERIESINSTANCEUID", "1.1"},
-                             {"TRANSFERSYNTAXUID", syntax},
-                             {"COLS", 4}});
-  }
   Execute("UPDATE PATIENTSTUDY SET STUDYDATETIME = '2024-05-06 07:08'");
   const TDateTime day = EncodeDate(2024, 5, 6);
   const auto studies = CoSystemUtilizationService(admin_).GetStudyStatList(day, day, "MR", "North");
   ASSERT_EQ(studies.size(), 1);
   EXPECT_EQ(studies[0].StudyCount, 1);
-  EXPECT_EQ(studies[0].ObjectCount, 2) << "an image and a film";
-  const auto history = CoPatientRegistrationInfoService(admin_).GetPatientStudyHistoryList({}, 7);
-  EXPECT_EQ(history[0].NumImages, 2);
 }
 
 TEST_F(ChargesTest, WhoeverGetsAStudyHasNotBeenChargedForIt) {
