@@ -129,12 +129,20 @@ TEST_F(PatientsApartTest, WhoseStudiesAndSeriesHaveTheSameUIDs) {
 
 // Whom the user at the device has chosen first by mistake, such as the mother of the same name.
 TEST_F(PatientsApartTest, WhoseNamesakeHadTheUIDsFirst) {
-  Import(*MakeObject(1));
-  auto corrected = MakeNewerObject(2);
-  corrected->PatientAttribute.PatientID = "P8";
-  corrected->PatientAttribute.PatientsBirthDate = "19990909";
-  Import(*corrected);
-  EXPECT_EQ(Owners(), "P1 GRUEN 1 1 1; P8 GRUEN 1 1 1");
+  const struct {
+    const char *id, *name, *birth_date;
+  } people[] = {{"P1", "GRUEN^ANNA^^^A", "19700131"},
+                {"P7", "GRUEN^ANNA^^^B", "19700131"},
+                {"P8", "GRUEN^ANNA", "19990909"}};
+  int number = 0;
+  for (const auto& [id, name, birth_date] : people) {
+    auto object = MakeNewerObject(++number);
+    object->PatientAttribute.PatientID = id;
+    object->PatientAttribute.PatientsName = name;
+    object->PatientAttribute.PatientsBirthDate = birth_date;
+    Import(*object);
+  }
+  EXPECT_EQ(Owners(), "P1 GRUEN 1 1 1; P7 GRUEN 1 1 1; P8 GRUEN 1 1 1");
 }
 
 // A user who forgets to begin a new exam types the next patient's name over the last one's.
