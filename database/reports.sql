@@ -416,7 +416,8 @@ BEGIN
            WHERE O.SOPINSTANCEUID = :SOPINSTANCEUID);
 END^
 
--- The last signed version of a report, or the report itself. In a group, users may have amended a copy.
+-- The last signed version of a report, or the report itself if lists still show it. In a group, users may have
+-- amended a copy.
 CREATE OR ALTER FUNCTION VERSION_THAT_HOLDS (REPORT VARCHAR(64))
 RETURNS VARCHAR(64)
 AS
@@ -425,7 +426,8 @@ BEGIN
                      FROM (SELECT CAST(:REPORT AS VARCHAR(64)) AS UID FROM RDB$DATABASE
                             UNION SELECT COPY FROM COPIES_OF_REPORT(:REPORT)) R
                      JOIN SIGNED_VERSIONS_AFTER(R.UID) V ON 1 = 1
-                    WHERE NOT HAS_SIGNED_VERSION(V.LATER) AND NOT GOES_ON_AS_COPY(V.LATER, TRUE)
+                    WHERE (HAS_SIGNED_VERSION(:REPORT) OR GOES_ON_AS_COPY(:REPORT, TRUE))
+                      AND NOT HAS_SIGNED_VERSION(V.LATER) AND NOT GOES_ON_AS_COPY(V.LATER, TRUE)
                       AND (R.UID = :REPORT OR
                            STUDY_OF_OBJECT(V.LATER) IN (SELECT MEMBER FROM READ_TOGETHER(STUDY_OF_OBJECT(:REPORT))))
                     ORDER BY IIF(STUDY_OF_OBJECT(V.LATER) = STUDY_OF_OBJECT(:REPORT), 0, 1)), REPORT);

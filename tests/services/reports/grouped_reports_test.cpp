@@ -308,6 +308,17 @@ TEST_F(GroupedReportsTest, AnAmendedReportReplacesItsCopies) {
         << amended_in;
     Group(kFirst, kStudy);
   }
+
+  // The second exam was amended alone. Together, they have the first one's report.
+  CoStudyGroupService(admin_).DeleteStudyGroup(kFirst);
+  const std::string shown = signing_.GetReportsToSignList(kFirst)[0].SOPInstanceUID;
+  Sign(kStudy, Change(kStudy, signing_.GetReportsToSignList(kStudy)[0].SOPInstanceUID));
+  Group(kFirst, kStudy);
+  EXPECT_EQ(signing_.GetReportsToSignList(kFirst)[0].SOPInstanceUID, shown);
+  EXPECT_EQ(Reports("SOPINSTANCEUID = '" + shown + "' AND VERSION_THAT_HOLDS('" + shown +
+                    "') = SOPINSTANCEUID"),
+            1)
+      << "it is faxed";
 }
 
 // Front ends that sign by themselves store it for one of them.
