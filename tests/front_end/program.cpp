@@ -187,6 +187,9 @@ TEST_F(FrontEndTest, FailuresAreToldAndSetTheExitCode) {
       {"call Login.Logout Session=1", "Session=1 is not NAME=VALUE for one of: GUID"},
       {"call StudyPurgeService.Purge", "Purge needs NAME=VALUE for one of: AllowedStudyCount"},
       {"call VolumeConfigService.SetupVolumeArray AVolumeRecArray=5", "AVolumeRecArray"},
+      {"call VolumeProviderService.Update UpdatedVolumeArray='[{\"ID\": \"A\",}]'",
+       "UpdatedVolumeArray isn't valid JSON: [json.exception.parse_error.101] parse error at line "
+       "1"},
       {"--session 12 services", "12 is no session"},
       {"--session '' services", "the login before has failed"},
       {"call Login.Logout GUID@/nowhere", "/nowhere can't be read"},

@@ -152,7 +152,12 @@ nlohmann::json ReadParameters(const Operation& operation, std::span<const std::s
         pair[end] == '@' ? ReadValue(pair.substr(end + 1)) : pair.substr(end + 1);
     const bool is_text =
         parameter->kind == ValueKind::Text || parameter->kind == ValueKind::AnsiText;
-    if (!is_text) values[name] = nlohmann::json::parse(text, nullptr, false);
+    const bool is_json = parameter->kind >= ValueKind::Record;  // or an array
+    try {
+      if (!is_text) values[name] = nlohmann::json::parse(text, nullptr, is_json);
+    } catch (const nlohmann::json::parse_error& e) {
+      throw std::runtime_error(name + " isn't valid JSON: " + e.what());
+    }
     if (is_text || values[name].is_discarded()) values[name] = text;
   }
   return values;
