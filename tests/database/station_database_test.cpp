@@ -107,6 +107,10 @@ TEST_F(StationDatabaseTest, AnOlderDatabaseBecomesLikeANewOneAndKeepsItsRows) {
            "INSERT INTO APPOINTMENTS (RESOURCEID, INTERNALSTUDYID, STARTTIME)"
            " SELECT 7, INTERNALSTUDYID, '2999-01-01' FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = "
            "'1.3'",
+           "INSERT INTO CONFIG (USERNAME, ITEM, INTVALUE)"
+           " VALUES ('SYSTEM', 'Default Priority Value For New Study', 33)",
+           "UPDATE PATIENTSTUDY SET PRIORITY = 33 WHERE STUDYINSTANCEUID = '1.3'",
+           "UPDATE PATIENTSTUDY SET LOWEREDPRIORITY = NULL",
            "DELETE FROM UNCODEDSTUDIES",
            "DROP INDEX STUDYACCESS_USERNAME",
            "CREATE INDEX STUDYACCESS_USERNAME ON STUDYACCESS (USERNAME)",
@@ -155,6 +159,10 @@ TEST_F(StationDatabaseTest, AnOlderDatabaseBecomesLikeANewOneAndKeepsItsRows) {
                   " WHERE STUDYINSTANCEUID = '1.3'"),
             "West")
       << "where it is booked";
+  EXPECT_EQ(Value("SELECT PRIORITY || COALESCE(LOWEREDPRIORITY, '') FROM PATIENTSTUDY"
+                  " WHERE STUDYINSTANCEUID = '1.3'"),
+            "77")
+      << "the list has no 33";
   EXPECT_LT(Value("SELECT CAST(STUDYTIMESTAMP AS VARCHAR(24)) FROM PATIENTSTUDY"), time)
       << "images that were made before the update go on to count";
   EXPECT_EQ(Value("SELECT COUNT(*) FROM REPLICATIONOBJECTQUEUE"), "0") << "no user has changed it";
