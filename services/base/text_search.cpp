@@ -23,9 +23,9 @@ constexpr ReplaceFlags kAll{.replace_all = true};
 // for "Pawłowski". Names are compared without it.
 constexpr struct {
   SqlName mark, letters;
-} kMarks[] = {{" ", ""},  {"-", ""},   {".", ""},   {"'", ""},  {"’", ""},  {"´", ""},
-              {"`", ""},  {"ß", "ss"}, {"ł", "l"},  {"Ł", "L"}, {"ø", "o"}, {"Ø", "O"},
-              {"đ", "d"}, {"Đ", "D"},  {"æ", "ae"}, {"Æ", "AE"}};
+} kMarks[] = {{" ", ""},  {"-", ""},   {".", ""},  {"'", ""},  {"’", ""},   {"´", ""},
+              {"`", ""},  {"ß", "ss"}, {"ł", "l"}, {"Ł", "L"}, {"ø", "o"},  {"Ø", "O"},
+              {"đ", "d"}, {"Đ", "D"},  {"ð", "d"}, {"Ð", "D"}, {"æ", "ae"}, {"Æ", "AE"}};
 
 std::string Letters(std::string text) {
   for (const auto& [mark, letters] : kMarks) {
@@ -62,17 +62,20 @@ Sql MayBegin(const Sql& sorted, std::string_view text) {
   for (std::size_t count = 0; count < word; ++count) {
     const std::string begin = TrimAndTruncate(known, count);
     add(begin, "0");
-    // "Yıldız" is sorted behind all that begin with "Yi".
-    if (known.substr(begin.size()).starts_with('I')) add(begin + "ı", "\uFFFF");
+    // "Yıldız" is sorted behind all that begin with "Yi", and "Guðrún" behind "Gud".
+    const std::string rest = known.substr(begin.size());
+    if (rest.starts_with('I')) add(begin + "ı", "\uFFFF");
+    if (rest.starts_with('D')) add(begin + "ð", "\uFFFF");
   }
   return any.SQLSubCriteria();
 }
 
 // Letters that devices and people who lack them write as two: "NOERGAARD" for "Nørgaard". The index
-// sorts each as the first of the two.
+// sorts those of the same pair alike.
 constexpr struct {
   SqlName letter, pair;
-} kPairs[] = {{"Ä", "AE"}, {"Ö", "OE"}, {"Ü", "UE"}, {"Ø", "OE"}, {"Å", "AA"}, {"Đ", "DJ"}};
+} kPairs[] = {{"Ä", "AE"}, {"Ö", "OE"}, {"Ü", "UE"}, {"Ø", "OE"},
+              {"Å", "AA"}, {"Đ", "DJ"}, {"Þ", "TH"}};
 
 std::size_t FindPair(std::string_view text, std::size_t from) {
   std::size_t first = text.npos;
@@ -97,7 +100,9 @@ Sql SearchPairs(const Sql& column, const std::string& text, Accents accents, Mat
   const Sql sorted("%s COLLATE UNICODE_CI_AI", column);
   TSQLSubCriteria any;
   any.AddOptionalCriteria(MayBegin(sorted, begin));
-  any.AddOptionalCriteria(MayBegin(sorted, begin.erase(at + 1, 1)));
+  const auto* first = std::ranges::find(kPairs, wanted.substr(at, 2),
+                                        [](const auto& entry) { return entry.pair.Text(); });
+  any.AddOptionalCriteria(MayBegin(sorted, begin.replace(at, 2, first->letter.Text())));
   TSQLSubCriteria criteria;
   criteria.AddCriteria(
       SearchText({"%s COLLATE %s", Letters(pairs), collation}, Letters(wanted), match));

@@ -200,6 +200,8 @@ TEST_F(PatientSearchTest, FindsANameAsDevicesWriteIt) {
         {"Nørgaard", "NOERGAARD", "Nørgård"},
         {"Saalmüller", "SAALMUELLER"},
         {"Đorđe", "DJORDJE"},
+        {"Þorgeir", "THORGEIR"},
+        {"Sigurðsson", "SIGURDSSON"},
         {"Yıldırım", "YILDIRIM", "Yildirim"},
         {"."}}) {
     std::vector<std::string> ids;
