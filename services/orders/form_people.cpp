@@ -45,17 +45,19 @@ constexpr const char* kFacilitiesSql = R"(
       JOIN FACILITIES F ON F.INTERNALFACILITYID = U.INTERNALFACILITYID
      WHERE ? = 'N' OR F.REFERRING IS DISTINCT FROM 'N')";
 
-// Of a user who is new to the study in this role. Physicians refer and advise from a practice.
-constexpr const char* kOnlyFacilitySql = R"(
-    SELECT MIN(F.INTERNALFACILITYID)
+// Of a user who is new to the study in this role: the only one, or that of the person who leaves,
+// if the user works there, too. Physicians refer and advise from a practice.
+constexpr const char* kFacilityOfNewcomerSql = R"(
+    SELECT IIF(COUNT(*) = 1, MIN(F.INTERNALFACILITYID), MIN(P.INTERNALFACILITYID))
       FROM USERTOFACILITYMAP M
       JOIN FACILITIES F ON F.INTERNALFACILITYID = M.INTERNALFACILITYID
        AND (? = 'N' OR F.REFERRING = 'Y')
+      LEFT JOIN STUDYPLAYERLIST P ON P.INTERNALSTUDYID = ? AND P.PLAYERTYPE = ?
+       AND P.PLAYERTYPE < 5 AND P.INTERNALFACILITYID = M.INTERNALFACILITYID
      WHERE M.INTERNALUSERID = ?
        AND NOT EXISTS(SELECT 1 FROM STUDYPLAYERLIST P
                        WHERE P.INTERNALSTUDYID = ? AND P.USERID = M.INTERNALUSERID
-                         AND MINVALUE(P.PLAYERTYPE, 5) = ?)
-    HAVING COUNT(*) = 1)";
+                         AND MINVALUE(P.PLAYERTYPE, 5) = ?))";
 
 constexpr std::pair<TStudyPlayerType, Ref<Person> TPatientStudyInfo::*> kRoles[] = {
     {sptReadingPhysician, &TPatientStudyInfo::ReadingPhysician},
@@ -142,16 +144,16 @@ bool HasRole(DbClient& db, const Named& person, int role, int study) {
       .has_value();
 }
 
-// Searches for people name no facility: whoever is new to the study comes from the only one. Who
-// was there before stays without one if the user has removed it.
+// Searches for people name no facility. Who was there before stays without one if the user has
+// removed it.
 Named ResolveWithFacility(DbClient& db, TStudyPlayerType role, const Person& person, int study) {
   Named named = Resolve(db, person);
   if (named.facility == 0) {
     const bool refers = role == sptReferringPhysician || role == sptConsultingPhysician;
-    named.facility =
-        Value<int>(db, {kOnlyFacilitySql, refers ? "Y" : "N",
-                        UserMeant(db, named.player, named.user_id), study, static_cast<int>(role)})
-            .value_or(0);
+    const int type = static_cast<int>(role);
+    named.facility = Value<int>(db, {kFacilityOfNewcomerSql, refers ? "Y" : "N", study, type,
+                                     UserMeant(db, named.player, named.user_id), study, type})
+                         .value_or(0);
   }
   return named;
 }

@@ -235,6 +235,22 @@ TEST_F(StudyFormTest, AFacilityGoesWithThePersonWhoWorksThere) {
     EXPECT_EQ(study.ReadingPhysician->FacilityInfo->InternalFacilityID, facility);
     study.ReadingPhysician->FacilityInfo->InternalFacilityID = -1;
   }
+  const int colleague = AddUser("SHEPHERD");
+  Insert("FACILITIES", {{"INTERNALFACILITYID", 77}, {"FACILITYNAME", "Night readers"}});
+  for (const int facility : {1, 77}) {
+    Insert("USERTOFACILITYMAP", {{"INTERNALFACILITYID", facility}, {"INTERNALUSERID", colleague}});
+  }
+  for (const int facility : {-1, 77}) {  // works for both
+    study.ReadingPhysician->FacilityInfo->InternalFacilityID = facility;
+    ASSERT_EQ(Post(forms_, study, {.people = true}).ErrorMessage, "");
+    TRISPhysicianSummaryInfo other;
+    other.InternalUserID = colleague;
+    *study.ReadingPhysician = other;
+    ASSERT_EQ(Post(forms_, study, {.people = true}).ErrorMessage, "");
+    EXPECT_EQ(study.ReadingPhysician->FacilityInfo->InternalFacilityID, facility);
+    *study.ReadingPhysician = TRISPhysicianSummaryInfo();
+    study.ReadingPhysician->LastName = "House";
+  }
   for (int chosen_again = 0; chosen_again < 2; ++chosen_again) {
     study.ConsultingPhysicians.Add().InternalUserID = user;
     ASSERT_EQ(Post(forms_, study, {.people = true}).ErrorMessage, "");
