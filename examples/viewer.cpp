@@ -2,8 +2,8 @@
 //
 //   example_viewer DATABASE LASTNAME [CENTER WIDTH]
 //
-// CENTER and WIDTH are the window; without them each image is shown in its own. The administrator's
-// password comes from STATION_PASSWORD.
+// CENTER and WIDTH are the window; without them each image is shown in its own, with the lines and
+// angles that users have measured. The administrator's password comes from STATION_PASSWORD.
 
 #include <cstdlib>
 #include <exception>
@@ -46,6 +46,8 @@ Binary Picture(const Station& station, const Guid& session, const std::string& s
     request.WindowCenter = window->center;
     request.WindowWidth = window->width;
     request.DoCacheImageOutput = true;  // or the window is ignored
+    // Measured lines and angles aren't in the picture then. A viewer draws them itself: with
+    // GenerateGraphicObjectList they come in `lines` and `angles`.
   }
 
   Binary jpeg;

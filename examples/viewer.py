@@ -4,7 +4,8 @@
     viewer.py LIBRARY DATABASE LASTNAME [CENTER WIDTH]
 
 LIBRARY is libVexdra.so. CENTER and WIDTH are the window; without them each image is shown in its
-own. The administrator's password comes from STATION_PASSWORD.
+own, with the lines and angles that users have measured. The administrator's password comes from
+STATION_PASSWORD.
 """
 import pathlib
 import sys
@@ -28,6 +29,8 @@ def picture(station, session, study, image, window):
     if window:
         request.update(WindowCenter=window[0], WindowWidth=window[1],
                        DoCacheImageOutput=True)  # or the window is ignored
+        # Measured lines and angles aren't in the picture then. A viewer draws them itself: with
+        # GenerateGraphicObjectList they come in MeasureLineInfoList and AngleInfoList.
     answer = check(station.call(session, "ImageRenderService", "GetImage", ImageRequest=request))
     # A viewer would keep the pixels and hand them in with the next window, which is then shown
     # without reading the file again.
