@@ -135,6 +135,7 @@ BEGIN
           COALESCE(:ISREGISTERED,
                    (SELECT C.ISREGISTERED FROM CORRECTIONTIMES C
                      WHERE C.SERIESINSTANCEUID = :SERIESINSTANCEUID AND C.CORRECTEDROW = :CORRECTEDROW)));
+  WHEN GDSCODE FOREIGN_KEY DO EXIT;  -- somebody has just deleted the series
 END^
 
 -- A series leaves a study or a patient, of whom it may be the only one to know what was corrected. A patient may

@@ -759,6 +759,22 @@ TEST_F(RegistrationTest, AMergeKeepsWhatAColleagueSavedWhileItsFormWasOpen) {
   EXPECT_EQ(merged.ContactFax, "3") << "saved while the merge began";
 }
 
+TEST_F(RegistrationTest, APatientIsSavedAlsoWhileAColleagueDeletesASeries) {
+  AddPatient("P7", {{"INTERNALPATIENTID", 7}});
+  Insert("PATIENTSTUDY",
+         {{"INTERNALSTUDYID", 1}, {"STUDYINSTANCEUID", "1.2"}, {"INTERNALPATIENTID", 7}});
+  Insert("GENERALSERIES",
+         {{"SERIESINSTANCEUID", "1.2.1"}, {"STUDYINSTANCEUID", "1.2"}, {"INTERNALSTUDYID", 1}});
+  Insert("SERIESOBJECTS",
+         {{"SOPINSTANCEUID", "1.2.1.1"}, {"SERIESINSTANCEUID", "1.2.1"}, {"FILEEXISTS", "Y"}});
+  Insert("SERVICELIST", {{"SERVICEID", 7}, {"SERVICENAME", "CLINIC"}, {"USEREPLICATION", "Y"}});
+  Insert("SENDSERVICE", {{"SERVICEID", 7}});
+  const ServiceConnection clerk = LogIn("CLERK");
+  Patient form = CoPatientRegistrationInfoService(clerk).GetPatientRegistration(7);
+  form.LastName = "Grey";
+  DuringChange("DELETE FROM GENERALSERIES", [&] { EXPECT_EQ(Save(clerk, form).ErrorMessage, ""); });
+}
+
 TEST_F(RegistrationTest, AMergeKeepsWhatOnlyTheOtherRegistrationTold) {
   AddPatient(
       "P7",
