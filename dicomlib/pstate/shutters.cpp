@@ -121,8 +121,7 @@ bool Shutters::operator==(const Shutters& other) const {
   const auto same = [&](Shutter shutter, auto... values) {
     return !haveShutter(shutter) || ((this->*values == other.*values) && ...);
   };
-  return used_ == other.used_ && presentation_value == other.presentation_value &&
-         same(Shutter::Rectangular, &Shutters::edges_) &&
+  return used_ == other.used_ && same(Shutter::Rectangular, &Shutters::edges_) &&
          same(Shutter::Circular, &Shutters::center_, &Shutters::radius_) &&
          same(Shutter::Polygonal, &Shutters::vertices_) &&
          same(Shutter::Bitmap, &Shutters::overlay_group_);

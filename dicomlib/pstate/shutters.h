@@ -24,7 +24,7 @@ class Shutters {
     bool operator==(const Edges&) const = default;
   };
 
-  bool operator==(const Shutters& other) const;  // whatever values removed ones have left
+  bool operator==(const Shutters& other) const;  // whether they hide the same pixels
 
   // A shutter that lacks a value is logged, left out and gives EC_IllegalCall.
   OFCondition read(DcmItem& dataset);

@@ -257,6 +257,7 @@ TEST_F(PresentationStateTest, TheShutterOfOneXRayHidesNoOther) {
     state.AddNewImageReference(*alike, 0);
     EXPECT_TRUE(has_shutter());
     state.SetCircleShutter(TPoint{30, 30}, 9);
+    state.SetShutterPresentationValue(0x8000);
     state.RemoveShutter(TZRPSAttribute::DVPSU_circular);  // the user has thought better of it
     if (has_user_set_it) state.SetRectShutter({5, 5, 60, 60});
     state.AttachImage(other, 0);  // as a viewer may do first
