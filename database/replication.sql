@@ -645,6 +645,8 @@ BEGIN
       NEW.COMMENTS IS DISTINCT FROM OLD.COMMENTS OR
       NEW.CLINICALNOTES IS DISTINCT FROM OLD.CLINICALNOTES OR NEW.SYMPTOM IS DISTINCT FROM OLD.SYMPTOM OR
       NEW.SUSPECTEDDIAGNOSIS IS DISTINCT FROM OLD.SUSPECTEDDIAGNOSIS OR
+      -- With it come weight, height and notes, which somebody has entered after the exam.
+      (OLD.INTERNALVISITID IS NULL AND NEW.INTERNALVISITID IS NOT NULL) OR
       -- Only what is more urgent counts at other stations.
       (NEW.PRIORITY < OLD.PRIORITY AND RDB$GET_CONTEXT('USER_TRANSACTION', 'RENUMBERED') IS NULL) OR
       -- The signed report goes there with its own exam alone.

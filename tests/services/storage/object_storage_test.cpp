@@ -871,6 +871,24 @@ TEST_F(ObjectStorageTest, OtherStationsHearOfACorrectedVisit) {
   EXPECT_EQ(Stored("SELECT VISITDESCRIPTION FROM PATIENTVISIT"), "Check-up");
 }
 
+TEST_F(ObjectStorageTest, OtherStationsHearOfAVisitThatIsEnteredAfterItsExam) {
+  AddReplica("OTHER");
+  Store(*ct_.Make());
+  Execute("DELETE FROM REPLICATIONOBJECTQUEUE");
+  Execute(
+      "INSERT INTO PATIENTVISIT (INTERNALPATIENTID, VISITDATETIME, WEIGHT)"
+      " SELECT INTERNALPATIENTID, STUDYDATETIME, 70 FROM PATIENTSTUDY");
+  Execute("UPDATE PATIENTSTUDY SET INTERNALVISITID = (SELECT INTERNALVISITID FROM PATIENTVISIT)");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM REPLICATIONOBJECTQUEUE WHERE CORRECTEDROWS = 2"), 1);
+  const Binary told = TellOf(ct_.SeriesInstanceUID);
+
+  ForgetAll();
+  Store(*ct_.Make());
+  Hear(told);
+  EXPECT_EQ(Number("SELECT WEIGHT FROM PATIENTVISIT JOIN PATIENTSTUDY USING (INTERNALVISITID)"),
+            70);
+}
+
 // Copies may go out after the other station has heard of it, and would bring it back there.
 TEST_F(ObjectStorageTest, CopiesLackWhatUsersHaveEmptied) {
   AddReplica("OTHER");
