@@ -971,6 +971,17 @@ BEGIN
          IS_SPELLED_ALIKE(LASTNAME || COALESCE(NAMESUFFIX, ''), OTHERLASTNAME || COALESCE(OTHERSUFFIX, ''));
 END^
 
+-- Some devices write a title in front of a name: "DR. HOUSE".
+CREATE OR ALTER FUNCTION WITHOUT_TITLE (NAME VARCHAR(64))
+RETURNS VARCHAR(64)
+AS
+BEGIN
+  IF (UPPER(NAME) SIMILAR TO '(DR|PROF)[. ]%') THEN
+    RETURN COALESCE(NULLIF(TRIM(TRIM(LEADING '.' FROM SUBSTRING(NAME FROM IIF(UPPER(NAME) STARTING WITH 'DR', 3, 5)))),
+                           ''), NAME);
+  RETURN NAME;
+END^
+
 -- The user whom services, devices and open forms mean by a name: last and first name are spelled alike, and no
 -- middle name has another initial. Whoever bears the name comes before those who have given it up, then the one
 -- of whom it tells more, then the one whom the study had, then one whose account is active, then the one whose whole
@@ -1042,6 +1053,8 @@ BEGIN
       BESTFIT = FIT;
     END
   END
+  IF (BESTFIT = -1 AND (WITHOUT_TITLE(LASTNAME) <> LASTNAME OR WITHOUT_TITLE(FIRSTNAME) <> FIRSTNAME)) THEN
+    RETURN USER_MEANT(WITHOUT_TITLE(LASTNAME), WITHOUT_TITLE(FIRSTNAME), MIDDLENAME, NAMESUFFIX, KNOWNID);
   RETURN BEARER;
 END^
 
