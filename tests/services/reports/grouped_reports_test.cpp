@@ -17,6 +17,7 @@
 #include "foundation/config/dicom_settings.h"
 #include "host/server_connection.h"
 #include "services/reports/signing.h"
+#include "tests/services/during_change.h"
 #include "tests/services/reports/report_test.h"
 #include "tests/support/rows.h"
 
@@ -445,6 +446,17 @@ TEST_F(GroupedReportsTest, ADraftWaitsOnceAfterItsStudiesWereMerged) {
   Sign(kFirst, kDraft + "/" + other);
   EXPECT_TRUE(Waiting(kFirst).empty());
   EXPECT_EQ(Reports("VERIFIED = 'Y'"), 2);
+}
+
+TEST_F(GroupedReportsTest, AReportIsSignedWhoseStudyIsMergedMeanwhile) {
+  Store(*WriteReport(kDraft, "No findings"));
+  DuringChange(
+      "EXECUTE PROCEDURE MERGESTUDIES('" + std::string(kStudy) + "', '" + kFirst + "', 'ADMIN')",
+      [&] {
+        EXPECT_TRUE(signing_.ScheduleSignReportTask(kStudy, kDraft, "", 0, true, true, false));
+      });
+  SignWaitingReports(ServerConnection());
+  EXPECT_EQ(Reports("VERIFIED = 'Y'"), 1);
 }
 
 TEST_F(GroupedReportsTest, ADraftIsSignedOnceWhoseCopyIsFiledAnewMeanwhile) {
