@@ -104,6 +104,10 @@ Sql SearchPairs(const Sql& column, const std::string& text, Accents accents, Mat
                                         [](const auto& entry) { return entry.pair.Text(); });
   any.AddOptionalCriteria(MayBegin(sorted, begin.replace(at, 2, first->letter.Text())));
   TSQLSubCriteria criteria;
+  // Without such a letter on either side, the names were compared as they are.
+  const bool has_letter =
+      std::ranges::any_of(text, [](unsigned char letter) { return letter > 127; });
+  if (!has_letter) criteria.AddCriteria({"OCTET_LENGTH(%s) > CHAR_LENGTH(%s)", column, column});
   criteria.AddCriteria(
       SearchText({"%s COLLATE %s", Letters(pairs), collation}, Letters(wanted), match));
   criteria.AddCriteria(any.SQLSubCriteria());
