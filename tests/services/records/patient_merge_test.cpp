@@ -1278,7 +1278,7 @@ TEST_F(PatientMergeTest, AnOrderDoesntGetTheDayOfOneThatGivesWay) {
 }
 
 // Their first order may still say that they have arrived, or that a device has begun. Or somebody
-// has noted today that they hadn't come.
+// has noted so today by mistake, and taken it back.
 TEST_F(PatientMergeTest, WhoLeftWithoutAnExamIsExpectedWhenItIsBookedAgain) {
   constexpr int kScheduled = 30, kArrived = 80, kBegun = 100;
   AddPatient("P1");
@@ -1293,7 +1293,14 @@ TEST_F(PatientMergeTest, WhoLeftWithoutAnExamIsExpectedWhenItIsBookedAgain) {
         if (is_booked) {
           Insert("APPOINTMENTS",
                  {{"INTERNALSTUDYID", study}, {"RESOURCEID", 1}, {"STARTTIME", Now() + 7}});
-        } else if (status != kScheduled) {
+        } else if (status == kScheduled) {
+          Insert("APPOINTMENTS",
+                 {{"INTERNALSTUDYID", study}, {"RESOURCEID", 1}, {"STARTTIME", Now() - 7}});
+          for (const int noted : {kArrived, kScheduled}) {
+            Execute("UPDATE PATIENTSTUDY SET STATUSORDER = " + std::to_string(noted) +
+                    " WHERE INTERNALSTUDYID = " + std::to_string(study));
+          }
+        } else {
           Execute(
               "UPDATE STUDYSTATUSTRANSITIONS SET GMTTIMESTAMP = DATEADD(-7 DAY TO GMTTIMESTAMP)"
               " WHERE INTERNALSTUDYID = " +
@@ -1303,7 +1310,8 @@ TEST_F(PatientMergeTest, WhoLeftWithoutAnExamIsExpectedWhenItIsBookedAgain) {
       Execute("EXECUTE PROCEDURE MERGESTUDIES('" + Uid(study - 1) + "', '" + Uid(study) +
               "', 'ADMIN')");
       EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY NATURAL JOIN APPOINTMENTS"
-                       " WHERE STATUSORDER = 30 AND INTERNALSTUDYID = " +
+                       " WHERE STATUSORDER = 30 AND STARTTIME > CURRENT_TIMESTAMP"
+                       " AND INTERNALSTUDYID = " +
                        std::to_string(study)),
                 1)
           << statuses.first << " into " << statuses.second;
