@@ -145,6 +145,32 @@ TEST_F(PatientsApartTest, WhoseNamesakeHadTheUIDsFirst) {
   EXPECT_EQ(Owners(), "P1 GRUEN 1 1 1; P7 GRUEN 1 1 1; P8 GRUEN 1 1 1");
 }
 
+// A device may tell no birth date, and one twin may have come without an ID.
+TEST_F(PatientsApartTest, WhoHaveExamsOfTheirOwn) {
+  const struct {
+    const char *id, *name, *birth_date, *study;
+  } images[] = {{"P1", "GRUEN^ANNA", "19700131", "1.1"}, {"P2", "GRUEN^ANNA", "19990909", "1.2"},
+                {"P2", "GRUEN^ANNA", "", "1.1"},         {"", "HUBER^LEA", "19630306", "1.3"},
+                {"P4", "HUBER^LEAH", "19630306", "1.4"}, {"P4", "HUBER^LEAH", "19630306", "1.3"}};
+  int number = 0;
+  for (const auto& [id, name, birth_date, study] : images) {
+    auto object = MakeObject(++number);
+    object->PatientAttribute.PatientID = id;
+    object->PatientAttribute.PatientsName = name;
+    object->PatientAttribute.PatientsBirthDate = birth_date;
+    object->StudyAttribute.StudyInstanceUID = study;
+    object->StudyAttribute.AccessionNumber = "";
+    object->SeriesAttribute.SeriesInstanceUID = study + std::string(".") + std::to_string(number);
+    Import(*object);
+  }
+  EXPECT_EQ(Rows("SELECT P.GIVENNAME, P.BIRTHDATE, COUNT(*) FROM PATIENTMODULE P"
+                 " JOIN PATIENTSTUDY S ON S.INTERNALPATIENTID = P.INTERNALPATIENTID"
+                 " JOIN GENERALSERIES G ON G.INTERNALSTUDYID = S.INTERNALSTUDYID"
+                 " GROUP BY 1, 2 ORDER BY 1, 2"),
+            "ANNA 1970-01-31 00:00 1; ANNA 1999-09-09 00:00 2;"
+            " LEA 1963-03-06 00:00 1; LEAH 1963-03-06 00:00 2");
+}
+
 // A user who forgets to begin a new exam types the next patient's name over the last one's.
 TEST_F(PatientsApartTest, WithoutIDsInOneExam) {
   const std::pair<const char*, const char*> people[] = {{"GRUEN^ANNA", "19700131"},
