@@ -20,12 +20,12 @@ constexpr ReplaceFlags kAll{.replace_all = true};
 
 // What devices and people who are in a hurry, or whose keyboard lacks it, write in another way or
 // leave out: "ST JOHN" for "St. John", "Delacruz" for "de la Cruz", "Weiss" for "Weiß", "Pawlowski"
-// for "Pawłowski". Names are compared without it.
+// for "Pawłowski". Names are compared in capitals and without it.
 constexpr struct {
   SqlName mark, letters;
-} kMarks[] = {{" ", ""},  {"-", ""},   {".", ""},  {"'", ""},  {"’", ""},   {"´", ""},
-              {"`", ""},  {"ß", "ss"}, {"ł", "l"}, {"Ł", "L"}, {"ø", "o"},  {"Ø", "O"},
-              {"đ", "d"}, {"Đ", "D"},  {"ð", "d"}, {"Ð", "D"}, {"æ", "ae"}, {"Æ", "AE"}};
+} kMarks[] = {{" ", ""},  {"-", ""},      {".", ""},   {"'", ""},   {"’", ""},  {"´", ""},
+              {"`", ""},  {"\u0307", ""}, {"ß", "SS"}, {"ẞ", "SS"}, {"Ł", "L"}, {"Ø", "O"},
+              {"Đ", "D"}, {"Ð", "D"},     {"İ", "I"},  {"Æ", "AE"}, {"Œ", "OE"}};
 
 std::string Letters(std::string text) {
   for (const auto& [mark, letters] : kMarks) {
@@ -116,18 +116,15 @@ Sql SearchPairs(const Sql& column, const std::string& text, Accents accents, Mat
 
 Sql SearchSpelling(const Sql& column, const std::string& text, Accents accents, Match match) {
   const Sql sorted("%s COLLATE UNICODE_CI_AI", column);
-  const Sql letters = Letters(column);
-  const std::string wanted = Letters(text);
+  const Sql letters = Letters(Sql("UPPER(%s)", column));
+  const std::string capitals = ZRUpperCase(text);
+  const std::string wanted = Letters(capitals);
   const Sql sorted_letters("%s COLLATE UNICODE_CI_AI", letters);
   TSQLSubCriteria criteria;
-  // This collation ignores case, but some letters have capitals that it takes for others: ı and I.
-  const std::string capitals = ZRUpperCase(text);
-  const bool loses_letters = ZRLowerCase(capitals) != ZRLowerCase(text);
-  criteria.AddCriteria(loses_letters ? SearchCapitals(sorted_letters, wanted, match)
-                                     : SearchText(sorted_letters, wanted, match));
+  criteria.AddCriteria(SearchText(sorted_letters, wanted, match));
   criteria.AddCriteria(MayBegin(sorted, capitals));
   if (accents == Accents::Count) {
-    criteria.AddCriteria(SearchCapitals({"%s COLLATE UNICODE_CI", letters}, wanted, match));
+    criteria.AddCriteria(SearchText({"%s COLLATE UNICODE_CI", letters}, wanted, match));
   }
   return criteria.SQLSubCriteria();
 }

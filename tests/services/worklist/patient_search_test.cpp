@@ -203,6 +203,8 @@ TEST_F(PatientSearchTest, FindsANameAsDevicesWriteIt) {
         {"Þorgeir", "THORGEIR"},
         {"Sigurðsson", "SIGURDSSON"},
         {"Yıldırım", "YILDIRIM", "Yildirim"},
+        {"İnce", "INCE", "ince"},
+        {"Lebœuf", "LEBŒUF", "LEBOEUF"},
         {"."}}) {
     std::vector<std::string> ids;
     for (const char* const stored : ways) {

@@ -221,6 +221,9 @@ TEST_F(StudySearchTest, FindsPeopleByAllTheNamesThatListsShow) {
             "ReferringPhysician": {"LastName": "Smith", "FirstName": "Zoe Lee"}})"}) {
     EXPECT_THAT(Search(Request(criteria)), ::testing::Contains(1)) << criteria;
   }
+  Execute("UPDATE PATIENTMODULE SET FAMILYNAME = 'Yıldız'");
+  EXPECT_THAT(Search(Request(R"({"PatientName": {"LastName": "YILDIZ"}, "DoExactMatch": true})")),
+              ::testing::Contains(1));
 }
 
 TEST_F(StudySearchTest, FindsPlacesHoweverTheyAreTyped) {
