@@ -1,5 +1,6 @@
 #include "dicom/pstate/presentation_state.h"
 
+#include <algorithm>
 #include <charconv>
 #include <utility>
 
@@ -44,14 +45,13 @@ std::unique_ptr<DcmItem> SliceLike(DcmItem& model, const TImageReferenceInfo& sl
   return dataset;
 }
 
+constexpr quennic::Shutter kShapes[] = {quennic::Shutter::Rectangular, quennic::Shutter::Circular,
+                                        quennic::Shutter::Polygonal};
+
 // Those that a state of the image begins with.
 quennic::Shutters ShuttersOf(DcmItem& image) {
   quennic::Shutters shutters;
   shutters.read(image);
-  shutters.removeShutter(quennic::Shutter::Bitmap);
-  DcmItem stored;  // keeps only what is in use
-  shutters.write(stored);
-  shutters.read(stored);
   return shutters;
 }
 
@@ -118,8 +118,13 @@ void TZRPSAttribute::AddImageReferences(std::span<DcmItem* const> images, std::u
   const auto own = image_shutters_;
   EditForGood([&](quennic::TPresentationState& state) {
     for (DcmItem* image : images) {
-      // The edges of one X-ray would hide what matters on another.
-      if (own && state.shutters == *own && ShuttersOf(*image) != *own) state.shutters = {};
+      // The edges of one X-ray would hide what matters on another. What the user has drawn stays.
+      for (const quennic::Shutter shape : kShapes) {
+        if (own && own->shareShape(shape, state.shutters) &&
+            !own->shareShape(shape, ShuttersOf(*image))) {
+          state.shutters.removeShutter(shape);
+        }
+      }
       const auto text = [image](const ::DcmTagKey& tag) {
         OFString value;
         image->findAndGetOFString(tag, value);
@@ -187,8 +192,11 @@ void TZRPSAttribute::Attach() const {
   if (!image_) return;
   DcmItem& dataset = *image_->DicomInfo().Dataset();
   state_->attachImage(dataset, static_cast<std::uint32_t>(frame_ + 1));
-  if (state_->shutters != quennic::Shutters() && state_->shutters == ShuttersOf(dataset)) {
-    image_shutters_ = std::make_shared<quennic::Shutters>(state_->shutters);
+  const quennic::Shutters& shutters = state_->shutters;
+  if (std::ranges::any_of(kShapes, [&](quennic::Shutter shape) {
+        return shutters.haveShutter(shape) && shutters.shareShape(shape, ShuttersOf(dataset));
+      })) {
+    image_shutters_ = std::make_shared<quennic::Shutters>(ShuttersOf(dataset));
   }
   // A state that doesn't tell leaves the image as it is, and has to tell once it is written.
   if (!unwritten_ && !TagExists(kPresentationLUT) && !TagExists(kPresentationLUTShape)) {

@@ -117,14 +117,11 @@ OFCondition Shutters::read(DcmItem& dataset) {
   return result;
 }
 
-bool Shutters::operator==(const Shutters& other) const {
-  const auto same = [&](Shutter shutter, auto... values) {
-    return !haveShutter(shutter) || ((this->*values == other.*values) && ...);
-  };
-  return used_ == other.used_ && same(Shutter::Rectangular, &Shutters::edges_) &&
-         same(Shutter::Circular, &Shutters::center_, &Shutters::radius_) &&
-         same(Shutter::Polygonal, &Shutters::vertices_) &&
-         same(Shutter::Bitmap, &Shutters::overlay_group_);
+bool Shutters::shareShape(Shutter shape, const Shutters& other) const {
+  if (!haveShutter(shape) || !other.haveShutter(shape)) return false;
+  if (shape == Shutter::Rectangular) return edges_ == other.edges_;
+  if (shape == Shutter::Circular) return center_ == other.center_ && radius_ == other.radius_;
+  return shape == Shutter::Polygonal && vertices_ == other.vertices_;
 }
 
 void Shutters::write(DcmItem& dataset) const {

@@ -24,14 +24,14 @@ class Shutters {
     bool operator==(const Edges&) const = default;
   };
 
-  bool operator==(const Shutters& other) const;  // whether they hide the same pixels
-
   // A shutter that lacks a value is logged, left out and gives EC_IllegalCall.
   OFCondition read(DcmItem& dataset);
   void write(DcmItem& dataset) const;
 
   bool haveShutter(Shutter shutter) const { return used_[index(shutter)]; }
   void removeShutter(Shutter shutter) { used_[index(shutter)] = false; }
+  // Whether both have this shape, around the same pixels.
+  bool shareShape(Shutter shape, const Shutters& other) const;
 
   // The values stay when a shutter is removed.
   const Edges& edges() const { return edges_; }

@@ -263,6 +263,8 @@ TEST_F(PresentationStateTest, TheShutterOfOneXRayHidesNoOther) {
     state.AttachImage(other, 0);  // as a viewer may do first
     state.AddNewImageReference(*other, 0);
     EXPECT_EQ(has_shutter(), has_user_set_it);
+    state.GotoRevision(-1);
+    EXPECT_FALSE(has_shutter()) << "nor beside what the user has drawn";
   }
 }
 
