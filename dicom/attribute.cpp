@@ -1,6 +1,7 @@
 #include "dicom/attribute.h"
 
 #include <algorithm>
+#include <cmath>
 #include <optional>
 #include <utility>
 
@@ -25,7 +26,9 @@ std::vector<std::string> FromText(const TDicomInfo& item, DcmTagKey tag, const A
   return item.GetTagStrArray(tag, rule.skip_empty);
 }
 double FromText(const TDicomInfo& item, DcmTagKey tag, const AttributeRule& rule, double*) {
-  const double value = item.GetTagFloat(tag) * rule.scale;
+  double value = item.GetTagFloat(tag);
+  // 1.13 m are 113 cm, not 112.99999999999999.
+  if (rule.scale != 1) value = std::round(value * rule.scale * 1e6) / 1e6;
   return rule.positive ? std::max(value, 0.0) : value;
 }
 int FromText(const TDicomInfo& item, DcmTagKey tag, const AttributeRule& rule, int*) {

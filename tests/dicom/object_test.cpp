@@ -40,6 +40,8 @@ TEST(Attribute, ReadsAndWritesByItsRules) {
   EXPECT_EQ(patient.PatientID(), "AB 1");
   patient.PatientsSize = 180;
   EXPECT_EQ(patient.GetTagStr({0x0010, 0x1020}), "1.8");
+  patient.PatientsSize = 113;
+  EXPECT_EQ(patient.PatientsSize(), 113);
   patient.PatientsWeight = 72.456789;
   EXPECT_EQ(patient.GetTagStr({0x0010, 0x1030}), "72.45679");
   patient.PatientsTelephoneNumbers = {"1", "", "3"};
