@@ -95,8 +95,8 @@ void DbRow::AssignFieldDateTime(std::string_view column, TDateTime value) {
   if (IsNull(column) || IsNewer(stored, value) || IsNewer(value, stored)) Set(column, value);
 }
 
-void DbRow::AssignFieldFloat(std::string_view column, double value) {
-  if (IsNull(column) || std::abs(AsFloat(column) - value) > std::abs(value) / 100) {
+void DbRow::AssignFieldFloat(std::string_view column, double value, double tolerance) {
+  if (IsNull(column) || std::abs(AsFloat(column) - value) > std::abs(value) * tolerance) {
     Set(column, value);
   }
 }

@@ -66,8 +66,8 @@ class DbRow : public DataRow {
   void AssignFieldValue(std::string_view column, int number);
   // Writes what differs by more than a second.
   void AssignFieldDateTime(std::string_view column, TDateTime value);
-  // Writes what differs by more than 1 %.
-  void AssignFieldFloat(std::string_view column, double value);
+  // Writes what differs by more than this part of the value.
+  void AssignFieldFloat(std::string_view column, double value, double tolerance = 0.01);
 
   // Inserts the row or updates its changed columns, then has all values as the database's triggers
   // left them. Throws FirebirdError; ERowNotFound when somebody has deleted the row.

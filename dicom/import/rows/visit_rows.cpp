@@ -120,7 +120,8 @@ class VisitStep : public ImportStep {
     const double known = row.AsFloat(column);  // 0: nobody has measured it
     const bool row_wins = !precedence.row_may_change || (!precedence.object_wins && known > 0);
     if (value() > 0 && !row_wins) {
-      row.AssignFieldFloat(column, value());
+      // What users of another station have entered comes with seven digits.
+      row.AssignFieldFloat(column, value(), arrival_.options.process_all ? 1e-6 : 0.01);
     } else if (known > 0) {
       changes_.Set(value, known);
     }

@@ -855,15 +855,20 @@ TEST_F(ObjectStorageTest, OtherStationsHearOfACorrectedVisit) {
   image->VisitAttribute.AdmittingTime = "0800";
   image->VisitAttribute.VisitComments = "Emergency";
   Store(*image);
-  Execute("UPDATE PATIENTVISIT SET VISITDESCRIPTION = 'Check-up', ISCORRECTED = 'Y'");
+  Execute(
+      "UPDATE PATIENTVISIT SET VISITDESCRIPTION = 'Check-up', WEIGHT = 70.5, HEIGHT = 113,"
+      " ISCORRECTED = 'Y'");
   EXPECT_EQ(Number("SELECT COUNT(*) FROM REPLICATIONOBJECTQUEUE WHERE CORRECTEDROWS = 2"), 1);
   const Binary told = TellOf(ct_.SeriesInstanceUID);
 
   // As it is there.
-  Execute("UPDATE PATIENTVISIT SET VISITDESCRIPTION = 'Emergency', ISCORRECTED = NULL");
+  Execute(
+      "UPDATE PATIENTVISIT SET VISITDESCRIPTION = 'Emergency', WEIGHT = 70, HEIGHT = 112,"
+      " ISCORRECTED = NULL");
   Execute("DELETE FROM CORRECTIONTIMES");
   Hear(told);
-  EXPECT_EQ(Stored("SELECT VISITDESCRIPTION FROM PATIENTVISIT"), "Check-up");
+  EXPECT_EQ(Stored("SELECT VISITDESCRIPTION, WEIGHT, HEIGHT FROM PATIENTVISIT"),
+            "Check-up 70.5 113");
 
   image->SeriesObjectAttribute.SetSOPInstanceUID("1.9.7");  // a late one
   image->SeriesObjectAttribute.InstanceCreationDate = ConvertDateTimeToDicomDA(Now() + 2);
