@@ -127,7 +127,10 @@ void TZRPSAttribute::SetGammaVOILUT(double gamma) {
   if (!window || !(gamma > 0) || !std::isfinite(gamma)) throw EPSException(kRefusal);
   constexpr double kMostEntries = 0xFFFF;
   const auto entries = static_cast<int>(std::clamp(std::rint(window->Width), 2.0, kMostEntries));
-  const auto first = static_cast<int>(std::rint(window->Center - window->Width / 2));
+  const double begin = std::rint(window->Center - window->Width / 2);
+  const int first = static_cast<int>(std::clamp<double>(begin, -0x8000, 0xFFFF));
+  // The values of a dose, or of PET, may be larger than those that a table names.
+  const bool is_stretched = window->Width > kMostEntries || first != begin;
   quennic::LookupTable table;
   table.descriptor = {static_cast<std::uint16_t>(entries), static_cast<std::uint16_t>(first), 16};
   table.maps_from_signed = first < 0;
@@ -140,7 +143,14 @@ void TZRPSAttribute::SetGammaVOILUT(double gamma) {
     SettleTableWindows(state, *this);
     if (state.setVOILUT(std::move(table), quennic::Applicability::CurrentImage).bad()) return false;
     const SilentChanges together(*File());
-    if (VOILUTWindowWidth() != 0) VOILUTWindowWidth = 0;  // of the table before
+    if (is_stretched) {
+      state.setTableWindow({window->Center, window->Width}, {},
+                           quennic::Applicability::CurrentImage);
+      VOILUTWindowCenter = window->Center;
+      VOILUTWindowWidth = window->Width;
+    } else if (VOILUTWindowWidth() != 0) {
+      VOILUTWindowWidth = 0;  // of the table before
+    }
     return true;
   });
 }

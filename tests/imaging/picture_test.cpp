@@ -1269,5 +1269,18 @@ TEST_F(PictureTest, TellsTheWindowOfAnImageThatSetsNone) {
   EXPECT_GT(picture.VOIWindow().Width, seen.Width);
 }
 
+TEST_F(PictureTest, AGammaKeepsTheWindowOfLargeValues) {
+  const auto pet = ReadImage({.slope = 50});
+  const auto state = TZRDicomPS::CreateFromImage(*pet);
+  TZRPicture picture{&owner_, pet, 0, state};
+  picture.Show.DrawTexts = false;
+  const auto gray = [&] { return picture.Draw(kScreen).Pixel(320, 240) & 0xFF; };
+  const std::uint32_t plain = gray();
+  const TZRVOIWindow seen = picture.VOIWindow();
+  state->PSAttribute.SetVOIWindow({.Center = seen.Center, .Width = seen.Width});
+  state->PSAttribute.SetGammaVOILUT(2);
+  EXPECT_NEAR(gray(), 255 * std::sqrt(plain / 255.0), 2);
+}
+
 }  // namespace
 }  // namespace station
