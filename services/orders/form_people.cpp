@@ -45,19 +45,14 @@ constexpr const char* kFacilitiesSql = R"(
       JOIN FACILITIES F ON F.INTERNALFACILITYID = U.INTERNALFACILITYID
      WHERE ? = 'N' OR F.REFERRING IS DISTINCT FROM 'N')";
 
-// Of a user who is new to the study in this role: the only one, or that of the person who leaves,
-// if the user works there, too. Physicians refer and advise from a practice.
-constexpr const char* kFacilityOfNewcomerSql = R"(
-    SELECT IIF(COUNT(*) = 1, MIN(F.INTERNALFACILITYID), MIN(P.INTERNALFACILITYID))
+// The user's only one. Physicians refer and advise from a practice.
+constexpr const char* kOnlyFacilitySql = R"(
+    SELECT MIN(F.INTERNALFACILITYID)
       FROM USERTOFACILITYMAP M
       JOIN FACILITIES F ON F.INTERNALFACILITYID = M.INTERNALFACILITYID
        AND (? = 'N' OR F.REFERRING = 'Y')
-      LEFT JOIN STUDYPLAYERLIST P ON P.INTERNALSTUDYID = ? AND P.PLAYERTYPE = ?
-       AND P.PLAYERTYPE < 5 AND P.INTERNALFACILITYID = M.INTERNALFACILITYID
      WHERE M.INTERNALUSERID = ?
-       AND NOT EXISTS(SELECT 1 FROM STUDYPLAYERLIST P
-                       WHERE P.INTERNALSTUDYID = ? AND P.USERID = M.INTERNALUSERID
-                         AND MINVALUE(P.PLAYERTYPE, 5) = ?))";
+    HAVING COUNT(*) = 1)";
 
 constexpr std::pair<TStudyPlayerType, Ref<Person> TPatientStudyInfo::*> kRoles[] = {
     {sptReadingPhysician, &TPatientStudyInfo::ReadingPhysician},
@@ -100,7 +95,7 @@ std::vector<StudyPerson> PeopleOf(DbClient& db, int study) {
 struct Named {
   TStudyPlayer player;  // the name
   int user_id = -1;
-  int facility = 0;  // 0 if the form names none
+  std::optional<int> facility;  // 0: none; nothing: as when lists assign the study
 };
 
 // Users have the name by which the station knows them. Their account may have been merged with
@@ -137,7 +132,7 @@ bool HasRole(DbClient& db, const Named& person, int role, int study) {
                     {"SELECT 1 FROM STUDYPLAYERLIST WHERE INTERNALSTUDYID = ? AND PLAYERTYPE = ?"
                      " AND COALESCE(INTERNALFACILITYID, 0) = ? AND COALESCE(USERID, -1) = ?"
                      " AND %s AND %s AND %s AND %s AND %s",
-                     study, role, person.facility, KnownUser(db, name, person.user_id),
+                     study, role, person.facility.value_or(0), KnownUser(db, name, person.user_id),
                      same("LASTNAME", name.LastName), same("FIRSTNAME", name.FirstName),
                      same("MIDDLENAME", name.MiddleName), same("NAMEPREFIX", name.NamePrefix),
                      same("NAMESUFFIX", name.NameSuffix)})
@@ -148,12 +143,16 @@ bool HasRole(DbClient& db, const Named& person, int role, int study) {
 // removed it.
 Named ResolveWithFacility(DbClient& db, TStudyPlayerType role, const Person& person, int study) {
   Named named = Resolve(db, person);
-  if (named.facility == 0) {
+  const int user = UserMeant(db, named.player, named.user_id);
+  const auto was_there = [&] {
+    return Value<int>(db, {"SELECT FIRST 1 1 FROM STUDYPLAYERLIST WHERE INTERNALSTUDYID = ?"
+                           " AND USERID = ? AND MINVALUE(PLAYERTYPE, 5) = ?",
+                           study, user, static_cast<int>(role)})
+        .has_value();
+  };
+  if (named.facility == 0 && user > 0 && !was_there()) {
     const bool refers = role == sptReferringPhysician || role == sptConsultingPhysician;
-    const int type = static_cast<int>(role);
-    named.facility = Value<int>(db, {kFacilityOfNewcomerSql, refers ? "Y" : "N", study, type,
-                                     UserMeant(db, named.player, named.user_id), study, type})
-                         .value_or(0);
+    named.facility = Value<int>(db, {kOnlyFacilitySql, refers ? "Y" : "N", user});
   }
   return named;
 }
@@ -172,7 +171,9 @@ std::vector<Named> ResolveConsultants(DbClient& db, const TRISPhysicianSummaryIn
                                       int study) {
   std::vector<Named> consultants;
   for (const Person& person : people) {
-    consultants.push_back(ResolveWithFacility(db, sptConsultingPhysician, person, study));
+    Named named = ResolveWithFacility(db, sptConsultingPhysician, person, study);
+    named.facility = named.facility.value_or(0);  // lists assign none
+    consultants.push_back(std::move(named));
   }
   return consultants;
 }

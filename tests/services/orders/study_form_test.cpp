@@ -240,16 +240,18 @@ TEST_F(StudyFormTest, AFacilityGoesWithThePersonWhoWorksThere) {
   for (const int facility : {1, 77}) {
     Insert("USERTOFACILITYMAP", {{"INTERNALFACILITYID", facility}, {"INTERNALUSERID", colleague}});
   }
-  for (const int facility : {-1, 77}) {  // works for both
-    study.ReadingPhysician->FacilityInfo->InternalFacilityID = facility;
-    ASSERT_EQ(Post(forms_, study, {.people = true}).ErrorMessage, "");
-    TRISPhysicianSummaryInfo other;
-    other.InternalUserID = colleague;
-    *study.ReadingPhysician = other;
-    ASSERT_EQ(Post(forms_, study, {.people = true}).ErrorMessage, "");
-    EXPECT_EQ(study.ReadingPhysician->FacilityInfo->InternalFacilityID, facility);
-    *study.ReadingPhysician = TRISPhysicianSummaryInfo();
-    study.ReadingPhysician->LastName = "House";
+  for (const int reader : {colleague, AddUser("NOMAD")}) {  // works for both, or for none
+    for (const int facility : {-1, 77}) {
+      study.ReadingPhysician->FacilityInfo->InternalFacilityID = facility;
+      ASSERT_EQ(Post(forms_, study, {.people = true}).ErrorMessage, "");
+      TRISPhysicianSummaryInfo other;
+      other.InternalUserID = reader;
+      *study.ReadingPhysician = other;
+      ASSERT_EQ(Post(forms_, study, {.people = true}).ErrorMessage, "");
+      EXPECT_EQ(study.ReadingPhysician->FacilityInfo->InternalFacilityID, facility);
+      *study.ReadingPhysician = TRISPhysicianSummaryInfo();
+      study.ReadingPhysician->LastName = "House";
+    }
   }
   for (int chosen_again = 0; chosen_again < 2; ++chosen_again) {
     study.ConsultingPhysicians.Add().InternalUserID = user;
