@@ -66,7 +66,9 @@ TEST_F(VolumeMoveTest, FilesAreDeletedAlsoWhileTheVolumesAreSaved) {
   });
   constexpr int kCount = 5000;
   for (int i = 0; i < kCount; ++i) {
-    Execute("EXECUTE PROCEDURE DELETE_FILE('1', 'OLD', :NAME)", {{"NAME", i}});
+    // Not due yet, or the station would begin to delete them.
+    Execute("EXECUTE PROCEDURE DELETE_FILE('1', 'OLD', :NAME, NULL, DATEADD(1 DAY TO UTC_NOW()))",
+            {{"NAME", i}});
   }
   administrator = {};
   EXPECT_EQ(Number("SELECT COUNT(DISTINCT FILENAME) FROM FILEDELETEQUEUE"), kCount);
