@@ -65,13 +65,15 @@ std::optional<TZRVOIWindow> ReadVOI(quennic::TPresentationState& state,
   return read;
 }
 
+static bool HasNegativeValues(const TZRImageAttribute& image, int frame) {
+  return image.PixelRepresentation() == 1 || image.Rescale(frame).Intercept < 0;
+}
+
 std::optional<TZRVOIWindow> TZRPSAttribute::VOIWindow() const {
   const TZRImageAttribute& image = Attached().ImageAttribute;
   const quennic::DVPSSoftcopyVOI* voi = State()->getCurrentSoftcopyVOI();
   if (!voi) return std::nullopt;
-  const bool has_negative_values =
-      image.PixelRepresentation() == 1 || image.Rescale(frame_).Intercept < 0;
-  auto window = ReadVOI(*State(), *voi, *this, has_negative_values);
+  auto window = ReadVOI(*State(), *voi, *this, HasNegativeValues(image, frame_));
   if (window && window->Function.empty()) window->Function = image.VOILUTFunction(frame_);
   return window;
 }
@@ -125,12 +127,13 @@ void TZRPSAttribute::SetGammaVOILUT(double gamma) {
   constexpr char kRefusal[] = "Cannot set gamma VOI LUT to presentation state";
   const std::optional<TZRVOIWindow> window = VOIWindow();
   if (!window || !(gamma > 0) || !std::isfinite(gamma)) throw EPSException(kRefusal);
-  constexpr double kMostEntries = 0xFFFF;
-  const auto entries = static_cast<int>(std::clamp(std::rint(window->Width), 2.0, kMostEntries));
+  constexpr double kMostEntries = 0xFFFF, kGrays = 256;
+  const double width = std::rint(window->Width);
+  // Values that lie closer than 1, as in maps and doses, need more entries than whole numbers.
+  const bool is_fine = width < kGrays && NarrowestWindow(image_.get(), frame_) < 1;
+  const int entries = is_fine ? 4096 : static_cast<int>(std::clamp(width, 2.0, kMostEntries));
   const double begin = std::rint(window->Center - window->Width / 2);
   const int first = static_cast<int>(std::clamp<double>(begin, -0x8000, 0xFFFF));
-  // The values of a dose, or of PET, may be larger than those that a table names.
-  const bool is_stretched = window->Width > kMostEntries || first != begin;
   quennic::LookupTable table;
   table.descriptor = {static_cast<std::uint16_t>(entries), static_cast<std::uint16_t>(first), 16};
   table.maps_from_signed = first < 0;
@@ -139,6 +142,10 @@ void TZRPSAttribute::SetGammaVOILUT(double gamma) {
     table.data.push_back(
         static_cast<std::uint16_t>(std::lrint(0xFFFF * std::pow(i / (entries - 1.0), 1 / gamma))));
   }
+  // A table can't name all values: those of a dose, or of PET, may be too large.
+  const bool has_negative_values = HasNegativeValues(Attached().ImageAttribute, frame_);
+  const bool is_stretched =
+      entries != width || ReadTable(table, has_negative_values).LUTMinPixel != begin;
   Edit(PSChange::Display, kRefusal, [&](quennic::TPresentationState& state) {
     SettleTableWindows(state, *this);
     if (state.setVOILUT(std::move(table), quennic::Applicability::CurrentImage).bad()) return false;

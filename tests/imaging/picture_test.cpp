@@ -1269,17 +1269,27 @@ TEST_F(PictureTest, TellsTheWindowOfAnImageThatSetsNone) {
   EXPECT_GT(picture.VOIWindow().Width, seen.Width);
 }
 
-TEST_F(PictureTest, AGammaKeepsTheWindowOfLargeValues) {
-  const auto pet = ReadImage({.slope = 50});
-  const auto state = TZRDicomPS::CreateFromImage(*pet);
-  TZRPicture picture{&owner_, pet, 0, state};
-  picture.Show.DrawTexts = false;
-  const auto gray = [&] { return picture.Draw(kScreen).Pixel(320, 240) & 0xFF; };
-  const std::uint32_t plain = gray();
-  const TZRVOIWindow seen = picture.VOIWindow();
-  state->PSAttribute.SetVOIWindow({.Center = seen.Center, .Width = seen.Width});
-  state->PSAttribute.SetGammaVOILUT(2);
-  EXPECT_NEAR(gray(), 255 * std::sqrt(plain / 255.0), 2);
+TEST_F(PictureTest, AGammaKeepsTheWindowOfLargeAndOfSmallValues) {
+  const ImageFixture cases[] = {
+      {.slope = 50},
+      {.is_signed = true, .slope = 50, .windows = {{50000, 20000}}},
+      {.slope = 50, .windows = {{70000, 60000}}},
+      {.slope = 1 / 4096.0, .windows = {{0.5, 0.8}}},
+      {.slope = 1 / 1024.0, .windows = {{2, 4}}},
+  };
+  for (const ImageFixture& fixture : cases) {
+    const auto image = ReadImage(fixture);
+    const auto state = TZRDicomPS::CreateFromImage(*image);
+    TZRPicture picture{&owner_, image, 0, state};
+    picture.Show.DrawTexts = false;
+    const auto gray = [&](int y) { return picture.Draw(kScreen).Pixel(320, y) & 0xFF; };
+    const std::uint32_t dark = gray(130), plain = gray(240);
+    const TZRVOIWindow seen = picture.VOIWindow();
+    state->PSAttribute.SetVOIWindow({.Center = seen.Center, .Width = seen.Width});
+    state->PSAttribute.SetGammaVOILUT(2);
+    EXPECT_NEAR(gray(130), 255 * std::sqrt(dark / 255.0), 4) << seen.Center;
+    EXPECT_NEAR(gray(240), 255 * std::sqrt(plain / 255.0), 4) << seen.Center;
+  }
 }
 
 }  // namespace
