@@ -368,7 +368,8 @@ static bool HasWordsOf(const std::string& a, const std::string& b) {
       name = FastStringReplace(name, letters, letter, {.replace_all = true});
     }
     std::vector<std::string> list = ParseTextForWords(name);
-    std::erase(list, "");
+    // Such as "?" for a letter that a device lacks.
+    std::erase_if(list, [](const std::string& word) { return IsSpelledAlike(word, ""); });
     return list;
   };
   const std::vector<std::string> of_a = words(a), of_b = words(b);
@@ -418,7 +419,7 @@ std::optional<int> FindKnownPatient(DbConnection& connection,
     if (!spellings.empty()) {
       if (const auto alike = FindNamed(connection, arrived, spellings)) known = alike;
     }
-    if (known) break;
+    if (known && !known->has_lost_id) break;
   }
   return known ? std::optional(known->id) : std::nullopt;
 }
