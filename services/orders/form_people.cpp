@@ -144,13 +144,12 @@ bool HasRole(DbClient& db, const Named& person, int role, int study) {
 Named ResolveWithFacility(DbClient& db, TStudyPlayerType role, const Person& person, int study) {
   Named named = Resolve(db, person);
   const int user = UserMeant(db, named.player, named.user_id);
-  const auto was_there = [&] {
-    return Value<int>(db, {"SELECT FIRST 1 1 FROM STUDYPLAYERLIST WHERE INTERNALSTUDYID = ?"
-                           " AND USERID = ? AND MINVALUE(PLAYERTYPE, 5) = ?",
-                           study, user, static_cast<int>(role)})
-        .has_value();
+  const auto is_it = [&](const StudyPlayer& present) {
+    return present.PlayerType == role &&
+           (user > 0 ? present.Person.UserID == user
+                     : IsSameName(NameOf(present.Person), named.player));
   };
-  if (named.facility == 0 && user > 0 && !was_there()) {
+  if (named.facility == 0 && std::ranges::none_of(ReadStudyPlayers(db, {study}), is_it)) {
     const bool refers = role == sptReferringPhysician || role == sptConsultingPhysician;
     named.facility = Value<int>(db, {kOnlyFacilitySql, refers ? "Y" : "N", user});
   }

@@ -240,16 +240,19 @@ TEST_F(StudyFormTest, AFacilityGoesWithThePersonWhoWorksThere) {
   for (const int facility : {1, 77}) {
     Insert("USERTOFACILITYMAP", {{"INTERNALFACILITYID", facility}, {"INTERNALUSERID", colleague}});
   }
-  for (const int reader : {colleague, AddUser("NOMAD")}) {  // works for both, or for none
+  // Works for both, or for none, or is no user.
+  for (const int reader : {colleague, AddUser("NOMAD"), -1}) {
     for (const int facility : {-1, 77}) {
       study.ReadingPhysician->FacilityInfo->InternalFacilityID = facility;
       ASSERT_EQ(Post(forms_, study, {.people = true}).ErrorMessage, "");
       TRISPhysicianSummaryInfo other;
       other.InternalUserID = reader;
+      other.LastName = "Locum";
       *study.ReadingPhysician = other;
       ASSERT_EQ(Post(forms_, study, {.people = true}).ErrorMessage, "");
       EXPECT_EQ(study.ReadingPhysician->FacilityInfo->InternalFacilityID, facility);
       *study.ReadingPhysician = TRISPhysicianSummaryInfo();
+      ASSERT_EQ(Post(forms_, study, {.people = true}).ErrorMessage, "");
       study.ReadingPhysician->LastName = "House";
     }
   }
