@@ -260,7 +260,9 @@ bool OfferTable(TZRImageAttribute& image, int frame, const BurntFrame& burnt) {
   const double steps = std::rint(shown.WindowWidth);
   if (is_own) return true;
   const bool falls = table.Entries().back() < table.Entries().front();
-  if (!(steps >= 1)) return falls;
+  // Of values that lie closer than 1, as in maps, a table by whole ones leaves a few grays.
+  const bool is_fine = std::abs(image.Rescale(frame).Slope) < 1;
+  if (!(steps >= (is_fine ? 256 : 1))) return falls;
 
   // Where an image has no values below 0, others take a table that begins there for one that begins
   // very high.

@@ -242,6 +242,15 @@ TEST(Burner, AWindowStandsInForATableThatNoImageCanHave) {
   EXPECT_EQ(CountDifferences(picture.ExportToBMP({64, 32}), DrawWithPeer(*burnt)), 0);
 }
 
+TEST(Burner, MapsKeepTheirGraysBesideATable) {
+  const ImageFixture fixture{.slope = 1 / 1024.0, .windows = {{2, 4}}};
+  const auto image = ReadImage(fixture), burnt = ReadImage(fixture);
+  const auto state = StateOf(image);
+  state->PSAttribute.SetGammaVOILUT(1);
+  ASSERT_TRUE(TZRPictureBurner(burnt).Burn(std::array{state}));
+  ExpectSeenAsBefore(image, state, burnt, 16, 2);
+}
+
 // This maker's mammograms are shown in a curve unless they say otherwise.
 TEST(Burner, MammogramsKeepTheirCurve) {
   const std::pair<const char*, const char*> curves[] = {{"", "SIGMOID"}, {"LINEAR", "LINEAR"}};
