@@ -327,7 +327,7 @@ TEST_F(ArrivingTest, ImagesUnderTheNameOfAMergedRegistrationRenameNobody) {
   const int ann = Arrive("P1", "CLINIC", "GRÜN^ANN", "19700131");
   Execute("EXECUTE PROCEDURE MERGEPATIENTS(" + std::to_string(ann) + ", " + std::to_string(anna) +
           ", 'ADMIN')");
-  for (const char* name : {"GRÜN^ANN", "GRUEN^ANN"}) {
+  for (const char* name : {"GRÜN^ANN", "GRUEN^ANN", "DR. GRUN^ANN"}) {
     EXPECT_EQ(Arrive("P1", "CLINIC", name, "19700131"), anna);
     EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTMODULE WHERE GIVENNAME = 'ANNA'"), 1) << name;
   }
