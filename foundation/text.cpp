@@ -410,10 +410,9 @@ bool IsSpelledAlike(std::string_view a, std::string_view b) {
   };
   static const auto plain = without_marks(icu::Locale::getRoot());
   static const auto umlauts = without_marks(icu::Locale("de@collation=phonebook"));
-  const auto with_pairs = [](std::string_view name) {  // no collation has these
+  const auto with_pairs = [](std::string_view name) {  // no collation has all of them
     std::string text = ZRUpperCase(name);
-    for (const auto& [letter, pair] :
-         {std::pair("Ø", "OE"), {"Å", "AA"}, {"Đ", "DJ"}, {"Þ", "TH"}}) {
+    for (const auto& [letter, pair] : kLetterPairs) {
       text = FastStringReplace(text, letter, pair, {.replace_all = true});
     }
     return text;

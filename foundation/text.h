@@ -104,6 +104,14 @@ int CompareTextIgnoreAccents(std::string_view a, std::string_view b);
 // lacks: "O'Brien" and "OBRIEN", "Müller" and "MUELLER".
 bool IsSpelledAlike(std::string_view a, std::string_view b);
 
+// Letters that devices and people who lack them write as two: "NOERGAARD" for "Nørgaard". Some
+// write the first of the two alone.
+struct LetterPair {
+  const char *Letter, *Pair;
+};
+inline constexpr LetterPair kLetterPairs[] = {{"Ä", "AE"}, {"Ö", "OE"}, {"Ü", "UE"}, {"Ø", "OE"},
+                                              {"Å", "AA"}, {"Đ", "DJ"}, {"Þ", "TH"}};
+
 // Text of bytes that came from outside: a leading byte order mark is skipped and what is not
 // well formed replaced. The first also drops every #0.
 std::string UTF8BytesToString(std::span<const std::byte> bytes);

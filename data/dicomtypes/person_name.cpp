@@ -173,14 +173,6 @@ bool TZRDicomName::MatchSearch(std::string_view search) const {
          Contains(ZRUpperCase(FullName()), searched);
 }
 
-bool IsSamePart(const std::string& part, const TZRDicomName& name, const std::string& other_part,
-                const TZRDicomName& other_name) {
-  return IsSpelledAlike(part, other_part) ||
-         IsSpelledAlike(part + name.Suffix, other_part + other_name.Suffix) ||
-         IsSpelledAlike(part + name.Prefix, other_part + other_name.Prefix) ||
-         IsSpelledAlike(name.Prefix + part, other_name.Prefix + other_part);
-}
-
 bool PlaceTitles(TZRDicomName& name, const TZRDicomName& other) {
   bool is_changed = false;
   for (const Part title : {&TZRDicomName::Prefix, &TZRDicomName::Suffix}) {

@@ -37,11 +37,6 @@ struct TZRDicomName {
   bool MatchSearch(std::string_view search) const;
 };
 
-// Whether parts of two names are spelled alike, as IsSpelledAlike has it, but for a title or "Jr"
-// of the one name that the other one has beside this part, where some devices write it.
-bool IsSamePart(const std::string& part, const TZRDicomName& name, const std::string& other_part,
-                const TZRDicomName& other_name);
-
 // Puts a title or "Jr" that the other name has into its place where this name has it beside another
 // part. Returns whether it did.
 bool PlaceTitles(TZRDicomName& name, const TZRDicomName& other);

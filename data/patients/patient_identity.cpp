@@ -319,17 +319,13 @@ static std::optional<NamedPatient> FindNamed(DbConnection& connection,
   return NamedPatient{static_cast<int>(row[0].AsInteger()), !row[1].IsNull()};
 }
 
-static const DbTable kFormerIdentity("PATIENTIDHISTORY H", {"INTERNALPATIENTID"},
-                                     "INTERNALPATIENTID, FAMILYNAME, GIVENNAME, BIRTHDATE,"
-                                     " (SELECT MIDDLENAME FROM PATIENTMODULE P"
-                                     " WHERE P.INTERNALPATIENTID = H.INTERNALPATIENTID)"
-                                     " AS MIDDLENAME,"
-                                     " (SELECT NAMEPREFIX FROM PATIENTMODULE P"
-                                     " WHERE P.INTERNALPATIENTID = H.INTERNALPATIENTID)"
-                                     " AS NAMEPREFIX,"
-                                     " (SELECT NAMESUFFIX FROM PATIENTMODULE P"
-                                     " WHERE P.INTERNALPATIENTID = H.INTERNALPATIENTID)"
-                                     " AS NAMESUFFIX");
+static const DbTable kFormerIdentity(
+    "(SELECT H.*, P.MIDDLENAME, P.NAMEPREFIX, P.NAMESUFFIX"
+    " FROM PATIENTIDHISTORY H LEFT JOIN PATIENTMODULE P"
+    " ON P.INTERNALPATIENTID = H.INTERNALPATIENTID)",
+    {"INTERNALPATIENTID"},
+    "INTERNALPATIENTID, FAMILYNAME, GIVENNAME, BIRTHDATE,"
+    " MIDDLENAME, NAMEPREFIX, NAMESUFFIX");
 
 // Devices lack letters or marks of some names, such as "O'Brien". "Mary Ann" or "Mary A" may be the
 // first name, or have Ann as the middle one, and a title or "Jr" may stand beside either name.
@@ -337,11 +333,12 @@ static bool IsSpelledAs(const DbRow& identity, const std::vector<Name>& names,
                         const TPatientRegistrationInfo& arrived) {
   const std::string first = identity.AsString("GIVENNAME");
   const std::string middle = identity.AsString("MIDDLENAME");
-  const TZRDicomName known{.Prefix = identity.AsString("NAMEPREFIX"),
-                           .Suffix = identity.AsString("NAMESUFFIX")};
-  const TZRDicomName told{.Prefix = arrived.Prefix, .Suffix = arrived.Suffix};
-  const auto is_alike = [&](const std::string& a, const std::string& b) {
-    return IsSamePart(a, told, b, known);
+  const std::string prefix = identity.AsString("NAMEPREFIX");
+  const std::string suffix = identity.AsString("NAMESUFFIX");
+  const auto is_alike = [&](const std::string& told, const std::string& known) {
+    return IsSpelledAlike(told, known) || IsSpelledAlike(told + arrived.Suffix, known + suffix) ||
+           IsSpelledAlike(told + arrived.Prefix, known + prefix) ||
+           IsSpelledAlike(arrived.Prefix + told, prefix + known);
   };
   return std::ranges::any_of(names, [&](const Name& name) {
     const std::string first_names = name.first + arrived.MiddleName;
@@ -356,16 +353,11 @@ static bool IsSpelledAs(const DbRow& identity, const std::vector<Name>& names,
 static bool HasWordsOf(const std::string& a, const std::string& b) {
   const auto words = [](std::string name) {
     name = ZRUpperCase(name);
-    for (const auto& [letters, letter] : {std::pair("AE", "A"),
-                                          {"OE", "O"},
-                                          {"UE", "U"},
-                                          {"AA", "A"},
-                                          {"DJ", "D"},
-                                          {"TH", "T"},
-                                          {"-", " "},
-                                          {".", " "},
-                                          {",", " "}}) {
-      name = FastStringReplace(name, letters, letter, {.replace_all = true});
+    for (const auto& [letter, pair] : kLetterPairs) {
+      name = FastStringReplace(name, pair, std::string_view(pair, 1), {.replace_all = true});
+    }
+    for (const char* const mark : {"-", ".", ","}) {
+      name = FastStringReplace(name, mark, " ", {.replace_all = true});
     }
     std::vector<std::string> list = ParseTextForWords(name);
     // Such as "?" for a letter that a device lacks.

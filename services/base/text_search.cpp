@@ -1,6 +1,8 @@
 #include "services/base/text_search.h"
 
 #include <algorithm>
+#include <array>
+#include <iterator>
 #include <string>
 #include <utility>
 
@@ -70,12 +72,14 @@ Sql MayBegin(const Sql& sorted, std::string_view text) {
   return any.SQLSubCriteria();
 }
 
-// Letters that devices and people who lack them write as two: "NOERGAARD" for "Nørgaard". The index
-// sorts those of the same pair alike.
-constexpr struct {
+// kLetterPairs as constants of SQL. The index sorts those of the same pair alike.
+struct SqlPair {
   SqlName letter, pair;
-} kPairs[] = {{"Ä", "AE"}, {"Ö", "OE"}, {"Ü", "UE"}, {"Ø", "OE"},
-              {"Å", "AA"}, {"Đ", "DJ"}, {"Þ", "TH"}};
+};
+constexpr auto kPairs = []<std::size_t... i>(std::index_sequence<i...>) {
+  return std::array{SqlPair{kLetterPairs[i].Letter, kLetterPairs[i].Pair}...};
+}
+(std::make_index_sequence<std::size(kLetterPairs)>());
 
 std::size_t FindPair(std::string_view text, std::size_t from) {
   std::size_t first = text.npos;

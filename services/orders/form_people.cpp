@@ -143,13 +143,14 @@ bool HasRole(DbClient& db, const Named& person, int role, int study) {
 // removed it.
 Named ResolveWithFacility(DbClient& db, TStudyPlayerType role, const Person& person, int study) {
   Named named = Resolve(db, person);
+  if (named.facility != 0) return named;
   const int user = UserMeant(db, named.player, named.user_id);
   const auto is_it = [&](const StudyPlayer& present) {
     return present.PlayerType == role &&
            (user > 0 ? present.Person.UserID == user
                      : IsSameName(NameOf(present.Person), named.player));
   };
-  if (named.facility == 0 && std::ranges::none_of(ReadStudyPlayers(db, {study}), is_it)) {
+  if (std::ranges::none_of(ReadStudyPlayers(db, {study}), is_it)) {
     const bool refers = role == sptReferringPhysician || role == sptConsultingPhysician;
     named.facility = Value<int>(db, {kOnlyFacilitySql, refers ? "Y" : "N", user});
   }
@@ -247,7 +248,8 @@ void AssignPerson(DbClient& db, TStudyPlayerType role, const Person& person, int
     UnassignStudyPlayer(db, role, StudiesSharingPlayer(db, role, {study}));
     return;
   }
-  Named named = ResolveWithFacility(db, role, person, study);
+  Named named =
+      IsPerformer(role) ? Resolve(db, person) : ResolveWithFacility(db, role, person, study);
   named.player.PlayerType = role;
   if (IsPerformer(role)) named.facility = 0;
   if (HasRole(db, named, static_cast<int>(role), study)) return;
