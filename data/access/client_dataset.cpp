@@ -23,16 +23,20 @@ std::vector<DbValue> ValuesOf(const DataRow& row, const std::vector<std::string>
   return values;
 }
 
-bool IsEqual(const DbValue& value, const DbValue& wanted, LocateOptions options) {
-  const auto* text = std::get_if<std::string>(&value.Get());
-  const auto* wanted_text = std::get_if<std::string>(&wanted.Get());
+// Numbers and dates may also be given as texts, as the row shows them.
+bool IsEqual(const DataRow& row, const std::string& field, const DbValue& wanted,
+             LocateOptions options) {
+  const DbValue& value = row[field];
   const auto* number = std::get_if<double>(&value.Get());
   const auto* whole = std::get_if<std::int64_t>(&wanted.Get());
   if (number && whole) return *number == static_cast<double>(*whole);
-  if (!text || !wanted_text) return value.Get() == wanted.Get();
-  const std::string a = options.case_insensitive ? ZRUpperCase(*text) : *text;
+  const auto* wanted_text = std::get_if<std::string>(&wanted.Get());
+  if (value.IsNull() || !wanted_text) return value.Get() == wanted.Get();
+  const std::string text = row.AsString(field);
+  const std::string a = options.case_insensitive ? ZRUpperCase(text) : text;
   const std::string b = options.case_insensitive ? ZRUpperCase(*wanted_text) : *wanted_text;
-  return options.partial_key ? a.starts_with(b) : a == b;
+  const bool is_text = std::holds_alternative<std::string>(value.Get());
+  return options.partial_key && is_text ? a.starts_with(b) : a == b;
 }
 
 bool IsThere(const DataRow& row) {
@@ -268,10 +272,8 @@ std::size_t TZRClientDataSet::Find(std::size_t from) const {
 std::size_t TZRClientDataSet::Find(const std::vector<std::string>& fields,
                                    const std::vector<DbValue>& values,
                                    LocateOptions options) const {
-  std::vector<std::size_t> columns;
   for (const std::string& field : fields) {
-    columns.push_back(ColumnIndex(*data_.columns, field));
-    const DbType type = (*data_.columns)[columns.back()].type;
+    const DbType type = (*data_.columns)[ColumnIndex(*data_.columns, field)].type;
     if (type == DbType::TextBlob || type == DbType::BinaryBlob) {
       throw EZRClientDSError("Field '" + field + "' is of an unsupported type");
     }
@@ -279,10 +281,10 @@ std::size_t TZRClientDataSet::Find(const std::vector<std::string>& fields,
   std::size_t row = Find(0);
   for (; row < data_.rows.size(); row = Find(row + 1)) {
     bool is_equal = true;
-    for (std::size_t i = 0; i < columns.size() && is_equal; ++i) {
-      const bool partial = options.partial_key && i + 1 == columns.size();
+    for (std::size_t i = 0; i < fields.size() && is_equal; ++i) {
+      const bool partial = options.partial_key && i + 1 == fields.size();
       is_equal =
-          IsEqual(data_.rows[row][columns[i]], values.at(i), {options.case_insensitive, partial});
+          IsEqual(data_.rows[row], fields[i], values.at(i), {options.case_insensitive, partial});
     }
     if (is_equal) break;
   }
@@ -326,6 +328,7 @@ void TZRClientDataSet::Append() {
 }
 
 void TZRClientDataSet::Duplicate() {
+  if (Eof()) return;
   const DataRow original = **this;
   Append();
   for (std::size_t i = 0; i < data_.columns->size(); ++i) Current().Set(i, original[i]);

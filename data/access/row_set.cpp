@@ -5,6 +5,9 @@
 #include <limits>
 #include <stdexcept>
 
+#include "foundation/dates.h"
+#include "foundation/numbers.h"
+
 namespace station {
 namespace {
 
@@ -62,8 +65,16 @@ bool DataRow::IsNull(std::string_view column) const {
 }
 
 std::string DataRow::AsString(std::string_view column) const {
-  const auto* text = std::get_if<std::string>(&(*this)[column].Get());
-  return text ? *text : std::string();
+  const std::size_t index = Index(column);
+  const DbValue::Storage& value = values_[index].Get();
+  if (const auto* text = std::get_if<std::string>(&value)) return *text;
+  if (const auto* flag = std::get_if<bool>(&value)) return *flag ? "Y" : "N";
+  if (const auto* whole = std::get_if<std::int64_t>(&value)) return std::to_string(*whole);
+  const auto* number = std::get_if<double>(&value);
+  if (!number) return {};
+  const DbType type = (*columns_)[index].type;
+  const bool is_date = type == DbType::Date || type == DbType::Timestamp;
+  return is_date ? ZRDateTimeToStr(*number) : FloatToStrFixedFormat(*number);
 }
 
 int DataRow::AsInteger(std::string_view column) const {

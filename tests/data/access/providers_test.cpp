@@ -8,6 +8,7 @@
 #include "data/access/post_checks.h"
 #include "data/access/row_set_codec.h"
 #include "database/connection/pools.h"
+#include "foundation/dates.h"
 #include "host/server_connection.h"
 #include "host/services/registration.h"
 #include "tests/host/station_test.h"
@@ -652,6 +653,13 @@ TEST_P(ProvidersTest, RowsAreFoundByTheirValues) {
   module.Palettes.Open();
   EXPECT_TRUE(module.Palettes.Locate({"WIDTH"}, {0}));
   EXPECT_FALSE(module.Palettes.Locate({"WIDTH"}, {1}));
+  EXPECT_TRUE(module.Palettes.Locate({"WIDTH"}, {"1.5"})) << "as a user types it";
+  EXPECT_EQ(module.Palettes->AsString("WIDTH"), "1.5");
+  module.Palettes.CommandText = "SELECT DATE '2026-12-21' AS BORN FROM COLORPALETTE";
+  module.Palettes.Open();
+  EXPECT_EQ(module.Palettes->AsString("BORN"), ZRDateToStr(module.Palettes->AsDateTime("BORN")));
+  EXPECT_TRUE(rows.Locate({"PALETTEID"}, {"99"}));
+  EXPECT_EQ(rows->AsString("PALETTEID"), "99");
   EXPECT_FALSE(rows.ApplyFilter([](const DataRow& row) { return row.AsInteger("PALETTEID") < 0; }));
   EXPECT_TRUE(rows.ApplyFilter({}));
 }
