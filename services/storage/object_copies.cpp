@@ -60,7 +60,8 @@ TStoreResult Failure(const std::string& message) {
 }
 
 bool IsOwnTitle(const std::string& title) {
-  return ZRUpperCase(title) == ZRUpperCase(Configuration().Dicom().DICOMAETitle.GetValue());
+  const std::string own = Configuration().Dicom().DICOMAETitle.GetValue();
+  return ZRUpperCase(Trim(title)) == ZRUpperCase(Trim(own));  // blanks around them mean nothing
 }
 
 }  // namespace
