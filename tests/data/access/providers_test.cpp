@@ -156,7 +156,8 @@ TEST_P(ProvidersTest, EditedRowsAreWrittenAndCarryWhatTheDatabaseGaveThem) {
   rows.Delete();
   EXPECT_EQ(rows->AsInteger("GRAYVALUE"), 2) << "the next one";
   rows.Append();
-  rows.Set("GRAYVALUE", 7);
+  rows.Set("GRAYVALUE", "7");  // as a user types it
+  EXPECT_EQ(rows->AsInteger("GRAYVALUE"), 7);
   EXPECT_TRUE(rows->IsNull("COLORPALETTEID"));
   EXPECT_EQ(rows.ChangeCount(), 3);
 
