@@ -3,6 +3,7 @@
 #include "contract/object_storage_service.h"
 #include "foundation/config/config_main.h"
 #include "foundation/config/dicom_settings.h"
+#include "foundation/text.h"
 #include "platform/rpc/exceptions.h"
 #include "services/exchange/peer.h"
 
@@ -29,7 +30,7 @@ void ReplicaStations::DeleteFile(const TFileDeletionInfo& file) {
 
 void ReplicaStations::DeleteFile(const TReplicationStationInfo& replica,
                                  const TFileDeletionInfo& file) {
-  const std::string own_title = Configuration().Dicom().DICOMAETitle.GetValue();
+  const std::string own_title = Trim(Configuration().Dicom().DICOMAETitle.GetValue());
   std::string error;
   if (!CoReplicationService(station_).ReplicateObject("", file.SOPInstanceUID, "", 0, own_title,
                                                       replica.AETitle, replica.URL, false, "",

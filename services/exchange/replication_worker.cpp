@@ -15,6 +15,7 @@
 #include "foundation/config/dicom_settings.h"
 #include "foundation/config/system_settings.h"
 #include "foundation/log.h"
+#include "foundation/text.h"
 #include "host/server_connection.h"
 #include "host/station_task.h"
 #include "services/base/station_turn.h"
@@ -80,7 +81,7 @@ class StudyDelivery {
   void SendNext(const StringArray& uids, std::atomic<std::size_t>& next) {
     const TZRServerConnectionImpl own = ServerConnection();
     CoReplicationService service(own);
-    const std::string own_title = Configuration().Dicom().DICOMAETitle.GetValue();
+    const std::string own_title = Trim(Configuration().Dicom().DICOMAETitle.GetValue());
     for (std::size_t i; (i = next++) < uids.size();) {
       const std::string& uid = uids[i];
       std::string error;

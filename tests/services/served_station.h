@@ -107,7 +107,7 @@ class ServedStation {
     const std::string volume = folder / title;
     std::filesystem::create_directories(volume);
     Change("INSERT INTO VOLUMES (VOLUMEID, BASEPATH) VALUES ('V1', '" + volume + "')");
-    Set("STRVALUE", "DICOM AE Title", "'" + title + " '");  // pasted with the blank behind it
+    Set("STRVALUE", "DICOM AE Title", "' " + title + " '");  // pasted with blanks around it
     Set("INTVALUE", "Replication Service Interval", "5000");
     // On a slow machine, a station that is down can fail ten times. Its copies would then rest for
     // five minutes, which is longer than tests wait.
