@@ -86,8 +86,8 @@ BEGIN
             WHERE G.STUDYINSTANCEUID = :STUDYINSTANCEUID);
 END^
 
--- Whether an examination is over, nobody has it open or is still to read it, and nothing waits to be done
--- with it.
+-- Whether an examination is over, nobody has it open or is still to read it, nothing waits to be done with it,
+-- and no other one needs its reports.
 CREATE OR ALTER FUNCTION IS_STUDY_DONE (INTERNALSTUDYID INTEGER)
 RETURNS BOOLEAN
 AS
@@ -115,6 +115,11 @@ BEGIN
   -- Whoever has one exam of a group open looks at all of them.
   IF (EXISTS(SELECT 1 FROM READ_TOGETHER(:INTERNALSTUDYID) T
               WHERE EXISTS(SELECT 1 FROM STUDY_TRACKERS(T.MEMBER)))) THEN
+    RETURN FALSE;
+  -- The first exam of a group holds the reports of all. It may be a prior, and years older than the others.
+  IF (COUNT_REPORTS(INTERNALSTUDYID) > 0 AND
+      EXISTS(SELECT 1 FROM STUDYGROUP
+              WHERE PRIMARYINTERNALSTUDYID = :INTERNALSTUDYID AND INTERNALSTUDYID <> :INTERNALSTUDYID)) THEN
     RETURN FALSE;
   RETURN NOT IS_STUDY_QUEUED(STUDYINSTANCEUID);
 END^

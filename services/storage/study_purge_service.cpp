@@ -12,6 +12,14 @@
 namespace station {
 namespace {
 
+// The first study of a group stays as long as the others need its reports, so it is the last to go.
+constexpr const char* kOldestSql = R"(
+  SELECT STUDYINSTANCEUID
+    FROM (SELECT * FROM PATIENTSTUDY ORDER BY INSERTIONDATETIME, INTERNALSTUDYID ROWS ?) S
+   ORDER BY IIF(EXISTS(SELECT 1 FROM STUDYGROUP G
+                        WHERE G.PRIMARYINTERNALSTUDYID = S.INTERNALSTUDYID), 1, 0),
+            INSERTIONDATETIME, INTERNALSTUDYID)";
+
 class TStudyPurgeService : public TZRSecureRemoteADODataModule, public IStudyPurgeService {
  public:
   // The studies that came first go. One of them that is still needed stays, and no newer one goes
@@ -22,10 +30,7 @@ class TStudyPurgeService : public TZRSecureRemoteADODataModule, public IStudyPur
     if (AllowedStudyCount < 0) throw EStationError("The number of studies that may stay is wrong");
     const int surplus = CountStudies() - AllowedStudyCount;
     if (surplus <= 0) return;
-    const auto oldest =
-        Column<StringArray>(*this, {"SELECT STUDYINSTANCEUID FROM PATIENTSTUDY"
-                                    " ORDER BY INSERTIONDATETIME, INTERNALSTUDYID ROWS ?",
-                                    surplus});
+    const auto oldest = Column<StringArray>(*this, {kOldestSql, surplus});
     std::exception_ptr first_failure;
     for (const std::string& study : oldest) {
       try {

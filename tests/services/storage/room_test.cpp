@@ -444,6 +444,27 @@ TEST_F(RoomTest, APurgeLeavesTheNewestStudiesAndThoseThatAreNeeded) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYACCESS WHERE ACCESSTYPE = 'AUTO DELETE STUDY'"), 22);
 }
 
+// Somebody has read today's exam together with a prior, which is the first of the two.
+TEST_F(RoomTest, AReportStaysAsLongAsOneOfItsExams) {
+  for (const int study : {1, 2, 3, 4}) {
+    AddStoredStudy(study, study == 4 ? 0 : 1000 - study, {{"STATUSORDER", 200}});
+  }
+  for (const int study : {1, 4}) {
+    Insert("STUDYGROUP", {{"INTERNALSTUDYID", study}, {"PRIMARYINTERNALSTUDYID", 1}});
+  }
+  Execute("UPDATE GENERALSERIES SET MODALITY = 'SR' WHERE SERIESINSTANCEUID = '1.3.1'");
+  Insert("SROBJECTS", {{"SOPINSTANCEUID", "1.4.1"}, {"DOCTYPEID", 1}, {"VERIFIED", "Y"}});
+  Execute(
+      "UPDATE OR INSERT INTO CONFIG (USERNAME, ITEM, INTVALUE)"
+      " VALUES ('SYSTEM', 'Prevent Delete Status', 999)");
+  MakeRoomForOne();
+  EXPECT_THAT(Studies(), ElementsAre(1, 3, 4));
+  CoStudyPurgeService(FrontEnd()).Purge(1);
+  EXPECT_THAT(Studies(), ElementsAre(1, 4));
+  CoStudyPurgeService(FrontEnd()).Purge(0);
+  EXPECT_THAT(Studies(), testing::IsEmpty());
+}
+
 TEST_F(RoomTest, AStudyThatCantBePurgedKeepsNoOther) {
   AddStoredStudy(1, 4);
   AddStudy(2, "1", {{"INSERTIONDATETIME", Now()}});
