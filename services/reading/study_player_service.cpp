@@ -16,6 +16,7 @@
 #include "host/services/secure_data_module.h"
 #include "services/base/audit.h"
 #include "services/base/rows.h"
+#include "services/base/shown_forms.h"
 #include "services/base/users.h"
 #include "services/base/visibility.h"
 #include "services/facilities/facility_search.h"
@@ -42,7 +43,7 @@ constexpr char kOtherReaderSql[] = R"(
 
 // What happened to studies since a caller read them.
 struct SeenStudies {
-  IntArray free;  // there, and not open at another reader's
+  StringArray free;  // there, and neither open at another reader's nor a colleague's since
   bool opened = false;
   bool updated = false;
   bool deleted = false;
@@ -286,12 +287,10 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
                                                   const Ref<TVisibilitySpecifier>&,
                                                   const std::string& AUserName,
                                                   const std::string&) override {
-    StringArray study_uids;
-    for (const TZRVersionUIDPair& pair : AStudyVersionUIDList) study_uids.push_back(pair.UID);
-    const int user_id = UserToAssign(AStudyPlayer, study_uids);
     return CheckAndChange(
         AStudyPlayer.PlayerType, AStudyVersionUIDList, [&](const SeenStudies& seen) {
-          const IntArray studies = StudiesSharingPlayer(*this, AStudyPlayer.PlayerType, seen.free);
+          const int user_id = UserToAssign(AStudyPlayer, seen.free);
+          const IntArray studies = Free(AStudyPlayer.PlayerType, seen);
           CheckMayTakeOver(AStudyPlayer.PlayerType, studies);
           Change(studies, AUserName,
                  [&] { AssignStudyPlayer(*this, AStudyPlayer, studies, user_id); });
@@ -303,7 +302,7 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
       const std::string& AUserName, const std::string&) override {
     return CheckAndChange(APlayerType, AStudyVersionUIDList, [&](const SeenStudies& seen) {
       if (!seen.Unchanged()) return;
-      const IntArray studies = StudiesSharingPlayer(*this, APlayerType, seen.free);
+      const IntArray studies = Free(APlayerType, seen);
       CheckMayReplace(APlayerType, studies);
       NoteChange(UnassignStudyPlayer(*this, APlayerType, studies), AUserName);
     });
@@ -462,12 +461,15 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
   // Every user may take what any reader of a facility may have. So it is with unread studies whose
   // reader has no account, or none any more: worklists show them as free.
   void CheckMayTakeOver(TStudyPlayerType type, const IntArray& studies) {
-    for (const StudyPlayer& player : ReadStudyPlayers(*this, studies)) {
-      const bool is_somebody =
-          player.Person.UserID > 0 ||
-          (!IsNameEmpty(NameOf(player.Person)) && !WaitsForUser(type, player.InternalStudyID));
-      if (player.PlayerType == Held(type) && is_somebody) CheckMayActFor(player.Person.UserID);
-    }
+    if (IsAnothers(type, studies)) CheckMayActFor(kNobody);
+  }
+  bool IsAnothers(TStudyPlayerType type, const IntArray& studies) {
+    return std::ranges::any_of(ReadStudyPlayers(*this, studies), [&](const StudyPlayer& player) {
+      const int user = player.Person.UserID;
+      if (player.PlayerType != Held(type) || user == SessionUserID()) return false;
+      return user > 0 ||
+             (!IsNameEmpty(NameOf(player.Person)) && !WaitsForUser(type, player.InternalStudyID));
+    });
   }
 
   // Others than readers and typists may be outside physicians.
@@ -533,19 +535,30 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
         seen.deleted = true;
         continue;
       }
-      if (pair.Version < study["STUDYVERSION"].AsInteger() &&
-          study["LASTUPDATEUSERSESSIONGUID"].AsString() != SessionGUID()) {
-        seen.updated = true;
-      }
       const int id = study["INTERNALSTUDYID"].AsInteger();
+      const bool is_updated = pair.Version < study["STUDYVERSION"].AsInteger() &&
+                              study["LASTUPDATEUSERSESSIONGUID"].AsString() != SessionGUID() &&
+                              !IsChangedByImages(*this, "PATIENTSTUDY", "INTERNALSTUDYID", id,
+                                                 pair.Version, SessionGUID());
+      seen.updated |= is_updated;
       if (type == sptReadingPhysician &&
           Value<int>(*this, {kOtherReaderSql, id, SessionUserID()})) {
         seen.opened = true;
-      } else {
-        seen.free.push_back(id);
+      } else if (!is_updated || !IsTaken(type, pair.UID, id)) {
+        seen.free.push_back(pair.UID);
       }
     }
     return seen;
+  }
+
+  // Whether a colleague was faster, and the caller may not take it from that one.
+  bool IsTaken(TStudyPlayerType type, const std::string& study_uid, int study) {
+    return !MayActForOthers() &&
+           (!MayTake(study_uid) || IsAnothers(type, StudiesSharingPlayer(*this, type, {study})));
+  }
+
+  IntArray Free(TStudyPlayerType type, const SeenStudies& seen) {
+    return StudiesSharingPlayer(*this, type, GetInternalStudyIDsForStudyUIDs(*this, seen.free));
   }
 };
 

@@ -683,6 +683,17 @@ TEST_F(StudyPlayerServiceTest, NobodyTakesAStudyThatAnotherReadsOrHasChanged) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYPLAYERLIST"), 1);
   EXPECT_EQ(give_back(Seen({2})), 0);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYPLAYERLIST"), 0);
+
+  // Both have chosen the same free studies, and the colleague was faster with one of them.
+  const TZRVersionUIDList free = Seen({2, 3});
+  CoStudyPlayerService(LogIn("anna")).AssignStudiesToPlayer(Reader("Adler"), {Uid(3)}, "", "");
+  EXPECT_EQ(take(free), 24);
+  EXPECT_THAT(ListOf("ben"), ElementsAre(2));
+  EXPECT_THAT(ListOf("anna"), ElementsAre(3));
+
+  const TZRVersionUIDList own = Seen({2});
+  Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 120, CHANGEDBYSESSION = 'STATION'");
+  EXPECT_EQ(give_back(own), 0) << "more of its images have arrived";
 }
 
 TEST_F(StudyPlayerServiceTest, APlayerIsRestoredWithTimeAndFacility) {
