@@ -70,6 +70,7 @@ void RecordExam(const ServiceConnection& connection, const std::string& exam) {
       "ProcCodeProvider",
       {{{"STUDYINSTANCEUID", study}, {"PROCCODENAME", "new " + exam}, {"QUANTITY", 1}},
        {{"STUDYINSTANCEUID", study}, {"PROCCODENAME", "CT"}, {"QUANTITY", 1}},
+       {{"STUDYINSTANCEUID", study}, {"PROCCODENAME", "CT"}, {"QUANTITY", 1}},
        {{"STUDYINSTANCEUID", study}, {"PROCCODENAME", "CT"}, {"QUANTITY", 1}, {"MODIFIER1", "26"}}},
       "PROCCODEID");
   program.Add("DiagCodeProvider",
@@ -120,7 +121,7 @@ TEST_F(ServiceTest, EightProgramsRecordTheSameExamsOnceAndWhole) {
       {"STUDYPLAYERLIST", 1},
       {"GENERALSERIES", 1},
       {"SROBJECTS", 1},
-      {"STUDYTOPROCEDURECODEMAP", 3},
+      {"STUDYTOPROCEDURECODEMAP", 4},
       {"STUDYTODIAGNOSISMAP", 2},
       {"PROCCODES WHERE PROCCODENAME STARTING WITH 'new'", 1},
       {"DIAGCODES WHERE DIAGCODENAME STARTING WITH 'new'", 1},
