@@ -102,7 +102,8 @@ StringArray NamesOfUser(DbClient& db, const std::string& user_name) {
 }
 
 UserArray GetUsers(DbClient& db, BoundSql condition) {
-  condition.text = kUserColumns + (kUserTables + condition.text) + " ORDER BY U.USERNAME";
+  condition.text =
+      kUserColumns + (kUserTables + condition.text) + " ORDER BY U.USERNAME COLLATE UNICODE_CI_AI";
   return Rows<UserArray>(db, condition);
 }
 

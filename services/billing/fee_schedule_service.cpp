@@ -173,7 +173,7 @@ class TRISFeeScheduleService : public TZRSecureRemoteADODataModule, public IRISF
                         " WHERE ISACTIVE = 'Y'"
                         " AND (CAST(STARTDATE AS DATE) <= CURRENT_DATE OR STARTDATE IS NULL)"
                         " AND (ENDDATE >= CURRENT_DATE OR ENDDATE IS NULL)"
-                        " ORDER BY FEESCHEDULENAME");
+                        " ORDER BY FEESCHEDULENAME COLLATE UNICODE_CI_AI");
   }
 
   int DependantsExistByFeeSchedule(const IntArray& FeeScheduleIDs, int& DependantType) override {
@@ -206,8 +206,9 @@ class TRISFeeScheduleService : public TZRSecureRemoteADODataModule, public IRISF
 
   // All of a kind, and what the first of them charges.
   void ReadSchedules(const std::string& type, Schedules& schedules, Details& details) {
-    schedules = ReadAll(*this, kSchedules,
-                        {"WHERE T.FEESCHEDULETYPE = ? ORDER BY T.FEESCHEDULENAME", type});
+    schedules = ReadAll(
+        *this, kSchedules,
+        {"WHERE T.FEESCHEDULETYPE = ? ORDER BY T.FEESCHEDULENAME COLLATE UNICODE_CI_AI", type});
     details = GetFeeScheduleDetails(schedules.empty() ? -1 : schedules[0].FeeScheduleID);
   }
 };

@@ -23,8 +23,9 @@ class TClinicalDecisionSupportService : public TZRSecureRemoteADODataModule,
       TRoleSummaryInfoList& RoleList,
       TClinicalDecisionSupportSummaryInfoList& ClinicalDecisionSupportSummaryInfoList,
       TClinicalDecisionSupportInfo& ClinicalDecisionSupportInfo) override {
-    RoleList = Rows<TRoleSummaryInfoList>(
-        *this, "SELECT ROLEID, ROLENAME FROM ROLELIST WHERE ROLEID > -1 ORDER BY ROLENAME");
+    RoleList = Rows<TRoleSummaryInfoList>(*this,
+                                          "SELECT ROLEID, ROLENAME FROM ROLELIST WHERE ROLEID > -1"
+                                          " ORDER BY ROLENAME COLLATE UNICODE_CI_AI");
     auto& summary = ClinicalDecisionSupportSummaryInfoList;
     summary = Rows<TClinicalDecisionSupportSummaryInfoList>(
         *this,
@@ -46,7 +47,7 @@ class TClinicalDecisionSupportService : public TZRSecureRemoteADODataModule,
     ClinicalDecisionSupportInfo.RoleList = Rows<TCodeSummaryInfoList>(
         *this, {"SELECT R.ROLEID AS INTERNALCODEID, R.ROLENAME AS CODE FROM CLINSUPPROLES C"
                 " JOIN ROLELIST R ON R.ROLEID = C.ROLEID WHERE C.INTERNALCLINSUPPID = ?"
-                " ORDER BY R.ROLENAME",
+                " ORDER BY R.ROLENAME COLLATE UNICODE_CI_AI",
                 ClinicalDecisionSupportID});
   }
 

@@ -43,7 +43,7 @@ class TWindowLevelService : public TZRSecureRemoteADODataModule, public IWindowL
         "SELECT NAME AS COLORMAPNAME, PALETTEID AS COLORMAPID FROM COLORMAPPING ORDER BY NAME");
     UserList = Rows<TUserInfoList>(
         *this, Sql("SELECT USERID AS INTERNALUSERID, USERNAME FROM USERLIST WHERE USERID %s"
-                   " ORDER BY USERNAME",
+                   " ORDER BY USERNAME COLLATE UNICODE_CI_AI",
                    whose));
     return ReadAll(
         *this, kPresets,

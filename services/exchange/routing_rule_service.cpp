@@ -96,8 +96,9 @@ class TRoutingRuleService : public TZRSecureRemoteADODataModule, public IRouting
                            : Sql("UPPER(T.INSTITUTIONNAME) IN"
                                  " (SELECT UPPER(F.FACILITYNAME) FROM FACILITIES F WHERE %s)",
                                  own_facilities);
-    RoutingRuleInfoList =
-        ReadAll(*this, kRules, {"WHERE T.INSTITUTIONNAME = '%' OR %s ORDER BY T.RULENAME", is_own});
+    RoutingRuleInfoList = ReadAll(
+        *this, kRules,
+        {"WHERE T.INSTITUTIONNAME = '%' OR %s ORDER BY T.RULENAME COLLATE UNICODE_CI_AI", is_own});
     if (!RoutingRuleInfoList.empty()) {
       GetRoutingRuleDetails(RoutingRuleInfoList[0].RuleID, RoutingRuleDetailDestinationMapInfoList,
                             RoutingRuleDetailScheduleInfoList, RoutingRuleDetailSourceMapInfoList);
@@ -118,8 +119,8 @@ class TRoutingRuleService : public TZRSecureRemoteADODataModule, public IRouting
                                      "SELECT DISTINCT S.AETITLE FROM SERVICELIST S JOIN"
                                      " RECEIVESERVICE R ON R.SERVICEID = S.SERVICEID"
                                      " ORDER BY S.AETITLE");
-    ReceipentList =
-        Rows<TUserSummaryList>(*this, "SELECT USERNAME FROM USERLIST ORDER BY USERNAME");
+    ReceipentList = Rows<TUserSummaryList>(
+        *this, "SELECT USERNAME FROM USERLIST ORDER BY USERNAME COLLATE UNICODE_CI_AI");
     DestinationsServiceList = Stations("SENDSERVICE");
     SourcesServiceList = Stations("RECEIVESERVICE");
     QueryModelList = Rows<TQueryModelList>(

@@ -178,14 +178,14 @@ class TFacilityInfoService : public TZRSecureRemoteADODataModule, public IFacili
   StringArray GetScheduledExamRooms(const std::string& FacilityName) override {
     const bool anywhere = Trim(FacilityName).empty() || FacilityName == "UNSPECIFIED";
     if (anywhere) {
-      return Column<StringArray>(
-          *this,
-          "SELECT ROOM FROM (SELECT ROOM FROM ROOMS UNION"
-          " SELECT SCHEDULEDEXAMROOM FROM CACHEDSCHEDULEDEXAMROOM) ORDER BY ROOM");
+      return Column<StringArray>(*this,
+                                 "SELECT ROOM FROM (SELECT ROOM FROM ROOMS UNION"
+                                 " SELECT SCHEDULEDEXAMROOM FROM CACHEDSCHEDULEDEXAMROOM)"
+                                 " ORDER BY ROOM COLLATE UNICODE_CI_AI");
     }
     return Column<StringArray>(
         *this, {"SELECT DISTINCT R.ROOM FROM ROOMS R JOIN FACILITIES F ON F.INTERNALFACILITYID ="
-                " R.INTERNALFACILITYID WHERE %s ORDER BY R.ROOM",
+                " R.INTERNALFACILITYID WHERE %s ORDER BY R.ROOM COLLATE UNICODE_CI_AI",
                 IsIn("F.FACILITYNAME", PresentFacilities(*this, {FacilityName}))});
   }
 
@@ -266,7 +266,7 @@ class TFacilityInfoService : public TZRSecureRemoteADODataModule, public IFacili
         *this, {"SELECT FIRST ? USERID AS INTERNALUSERID, USERNAME, FIRSTNAME, LASTNAME,"
                 " MIDDLENAME, NAMEPREFIX AS PREFIX, NAMESUFFIX AS SUFFIX"
                 " FROM GET_POSSIBLEUSERSFACILITYISSUER(?) WHERE UPPER(USERNAME) STARTING WITH ?"
-                " ORDER BY USERNAME",
+                " ORDER BY USERNAME COLLATE UNICODE_CI_AI",
                 MostRecords(), AFacilityID, TypedName(ASearchCriteria)});
   }
 
@@ -376,7 +376,8 @@ class TFacilityInfoService : public TZRSecureRemoteADODataModule, public IFacili
   }
 
   TUserInfoList Users(const Sql& condition) {
-    return Rows<TUserInfoList>(*this, {"%s AND %s ORDER BY USERNAME", kUsers, condition});
+    return Rows<TUserInfoList>(
+        *this, {"%s AND %s ORDER BY USERNAME COLLATE UNICODE_CI_AI", kUsers, condition});
   }
 };
 

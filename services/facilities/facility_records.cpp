@@ -194,9 +194,11 @@ TFacilityInfo ReadFacility(DbClient& db, int id) {
   facility.DepartmentList =
       ReadAll(db, kFacilityDepartments,
               {"WHERE INTERNALFACILITYID = ? ORDER BY DEPTNAME COLLATE UNICODE_CI_AI, FLOOR", id});
-  HandOut(ReadAll(db, kRooms, {"WHERE INTERNALFACILITYID = ? ORDER BY ROOMTYPE, ROOM", id}),
-          &TRoomInfo::InternalDeptID, facility.DepartmentList,
-          &TDepartmentInfo::InternalDepartmentID, &TDepartmentInfo::RoomList);
+  HandOut(
+      ReadAll(db, kRooms,
+              {"WHERE INTERNALFACILITYID = ? ORDER BY ROOMTYPE, ROOM COLLATE UNICODE_CI_AI", id}),
+      &TRoomInfo::InternalDeptID, facility.DepartmentList, &TDepartmentInfo::InternalDepartmentID,
+      &TDepartmentInfo::RoomList);
   for (TDepartmentInfo& department : facility.DepartmentList)
     if (department.RoomList.empty()) department.RoomList = {};  // as its callers know it
   return facility;
@@ -204,11 +206,12 @@ TFacilityInfo ReadFacility(DbClient& db, int id) {
 
 TUserFacilityArray ReadFacilityUsers(DbClient& db, int facility_id) {
   return Rows<TUserFacilityArray>(
-      db, {"SELECT M.INTERNALFACILITYID, M.INTERNALUSERID, M.USERID, U.USERNAME,"
-           " U.NAMEPREFIX AS PREFIX, U.NAMESUFFIX AS SUFFIX, U.FIRSTNAME, U.MIDDLENAME, U.LASTNAME,"
-           " U.ID AS NPI FROM USERTOFACILITYMAP M LEFT JOIN USERLIST U ON U.USERID ="
-           " M.INTERNALUSERID WHERE M.INTERNALFACILITYID = ? ORDER BY U.USERNAME",
-           facility_id});
+      db,
+      {"SELECT M.INTERNALFACILITYID, M.INTERNALUSERID, M.USERID, U.USERNAME,"
+       " U.NAMEPREFIX AS PREFIX, U.NAMESUFFIX AS SUFFIX, U.FIRSTNAME, U.MIDDLENAME, U.LASTNAME,"
+       " U.ID AS NPI FROM USERTOFACILITYMAP M LEFT JOIN USERLIST U ON U.USERID ="
+       " M.INTERNALUSERID WHERE M.INTERNALFACILITYID = ? ORDER BY U.USERNAME COLLATE UNICODE_CI_AI",
+       facility_id});
 }
 
 void ForgetForeignKeys(DbClient& db, TFacilityInfo& facility) {

@@ -1,14 +1,9 @@
 #include "services/facilities/places.h"
 
-#include <cmath>
+#include "foundation/dates.h"
 
 namespace station {
 namespace {
-
-// Only the time of day counts.
-TDateTime TimeOf(TDateTime value) {
-  return value - std::floor(value);
-}
 
 // The list of the last container, which is a new one for each other key.
 template <class Container, class Key, class List>
@@ -51,20 +46,22 @@ const Table<TRISResourceInfo> kResources{
               " JOIN RESOURCECLASS C ON C.INTERNALCLASSID = M.INTERNALCLASSID"}};
 
 TRISResourceInfoList ReadResources(DbClient& db, int facility_id, bool reservable_only) {
-  TRISResourceInfoList resources =
-      ReadAll(db, kResources,
-              {"WHERE T.INTERNALFACILITYID = ? AND %s ORDER BY T.RESOURCENAME", facility_id,
-               reservable_only ? SqlName("T.RESERVE = 'Y'") : SqlName("1 = 1")});
+  TRISResourceInfoList resources = ReadAll(
+      db, kResources,
+      {"WHERE T.INTERNALFACILITYID = ? AND %s ORDER BY T.RESOURCENAME COLLATE UNICODE_CI_AI",
+       facility_id, reservable_only ? SqlName("T.RESERVE = 'Y'") : SqlName("1 = 1")});
   for (TRISResourceInfo& resource : resources) {
-    resource.StartTime = TimeOf(resource.StartTime);
-    resource.EndTime = TimeOf(resource.EndTime);
+    resource.StartTime = GetTimeOfDay(resource.StartTime);
+    resource.EndTime = GetTimeOfDay(resource.EndTime);
   }
   return resources;
 }
 
 void ReadResourceChoices(DbClient& db, int facility_id, const ResourceChoices& choices) {
   choices.types = Rows<TRISResourceTypeInfoList>(
-      db, "SELECT INTERNALTYPEID, TYPENAME, DESCRIPTION FROM RESOURCETYPE ORDER BY TYPENAME");
+      db,
+      "SELECT INTERNALTYPEID, TYPENAME, DESCRIPTION FROM RESOURCETYPE"
+      " ORDER BY TYPENAME COLLATE UNICODE_CI_AI");
   choices.departments = Rows<TRISDeptSummaryInfoList>(
       db, {"SELECT D.INTERNALDEPTID AS DEPTID, D.DEPTNAME FROM DEPARTMENTS D"
            " WHERE D.INTERNALFACILITYID = ? AND EXISTS"
@@ -78,7 +75,7 @@ void ReadResourceChoices(DbClient& db, int facility_id, const ResourceChoices& c
                      " M.INTERNALTYPEMAPID FROM RESOURCETYPE Y"
                      " LEFT JOIN RESOURCETYPEMAP M ON M.INTERNALTYPEID = Y.INTERNALTYPEID"
                      " LEFT JOIN RESOURCECLASS C ON C.INTERNALCLASSID = M.INTERNALCLASSID"
-                     " ORDER BY Y.TYPENAME, Y.INTERNALTYPEID, C.CLASSNAME");
+                     " ORDER BY Y.TYPENAME COLLATE UNICODE_CI_AI, Y.INTERNALTYPEID, C.CLASSNAME");
        row.Fetch();) {
     auto& classes = ListOf(choices.classes, &TRISResourceClassInfoContainer::TypeID,
                            row[0].AsInteger(), &TRISResourceClassInfoContainer::ClassList);
@@ -94,7 +91,8 @@ void ReadResourceChoices(DbClient& db, int facility_id, const ResourceChoices& c
   for (OpenQuery row(db, {"SELECT D.INTERNALDEPTID, R.INTERNALROOMID, R.ROOM FROM DEPARTMENTS D"
                           " JOIN ROOMS R ON R.INTERNALDEPTID = D.INTERNALDEPTID"
                           " WHERE D.INTERNALFACILITYID = ?"
-                          " ORDER BY D.DEPTNAME COLLATE UNICODE_CI_AI, D.INTERNALDEPTID, R.ROOM",
+                          " ORDER BY D.DEPTNAME COLLATE UNICODE_CI_AI, D.INTERNALDEPTID,"
+                          " R.ROOM COLLATE UNICODE_CI_AI",
                           facility_id});
        row.Fetch();) {
     TRISRoomSummaryInfo& room = ListOf(choices.rooms, &TRISRoomSummaryInfoContainer::DeptID,

@@ -23,7 +23,8 @@ const Table<TMailboxInfo> kMailboxes{
 constexpr const char* kMembersSql = R"(
 SELECT B.MAILBOXID, U.USERID, U.USERNAME, U.LASTNAME, U.FIRSTNAME, U.MIDDLENAME,
        U.NAMEPREFIX AS PREFIX, U.NAMESUFFIX AS SUFFIX
-  FROM MAILBOXUSER B JOIN USERLIST U ON U.USERID = B.USERID ORDER BY U.USERNAME)";
+  FROM MAILBOXUSER B JOIN USERLIST U ON U.USERID = B.USERID
+ ORDER BY U.USERNAME COLLATE UNICODE_CI_AI)";
 
 std::string InMailbox(const TMailboxAddressInfo& address, const std::string& mailbox) {
   return address.MessagingAddress + " is already in mailbox: " + mailbox;

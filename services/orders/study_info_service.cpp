@@ -46,7 +46,7 @@ constexpr const char* kResourcesSql = R"(
       JOIN ROOMS O ON O.INTERNALROOMID = R.INTERNALROOMID
       JOIN DEPARTMENTS D ON D.INTERNALDEPTID = R.INTERNALDEPTID
      WHERE R.INTERNALFACILITYID = ? AND M.INTERNALTYPEID = ?
-     ORDER BY R.RESOURCENAME)";
+     ORDER BY R.RESOURCENAME COLLATE UNICODE_CI_AI)";
 
 constexpr const char* kTypeProceduresSql = R"(
     SELECT P.PROCCODENAME, P.PROCCODEID AS INTERNALPROCCODEID, P.DESCRIPTION AS PROCDESCRIPTION,
@@ -342,7 +342,7 @@ class TRISStudyInfoService : public TZRSecureRemoteADODataModule, public IRISStu
         "SELECT STATUS AS STATUSNAME, STATUSORDER FROM STUDYSTATUSVALUES ORDER BY STATUSORDER");
   }
   StringArray GetRooms() override {
-    return Column<StringArray>(*this, "SELECT ROOM FROM ROOMS ORDER BY ROOM");
+    return Column<StringArray>(*this, "SELECT ROOM FROM ROOMS ORDER BY ROOM COLLATE UNICODE_CI_AI");
   }
   TStudyInfoResourceSummaryListInfo GetResourcesByType(int AFacilityID, int ATypeID) override {
     return Rows<TStudyInfoResourceSummaryListInfo>(*this,

@@ -39,7 +39,8 @@ class TStudyStatusTransitionService : public TZRSecureRemoteADODataModule,
                                         bool HasSystemwideAdmin) override {
     StudyStatusTransitionList = GetStudyStatusTransitionList();
     RoleNameList = Column<StringArray>(
-        *this, "SELECT ROLENAME FROM ROLELIST WHERE ROLEID > 0 ORDER BY ROLENAME");
+        *this,
+        "SELECT ROLENAME FROM ROLELIST WHERE ROLEID > 0 ORDER BY ROLENAME COLLATE UNICODE_CI_AI");
     StatusList = Rows<TStatusInfoList>(
         *this, "SELECT STATUS, STATUSORDER FROM STUDYSTATUSVALUES ORDER BY STATUSORDER");
     FacilityList = FacilitiesOf(CallerID(UserID), HasSystemwideAdmin && HasRight("ISSYSWIDEADMIN"));

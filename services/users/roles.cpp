@@ -43,7 +43,7 @@ RoleArray FindRoles(DbClient& db, const TPrivileges& criteria) {
     const char flag = value == TPrivilegesValueType::pvtYes ? 'Y' : 'N';
     sql += fmt::format(" AND COALESCE({}, 'N') = '{}'", right.name, flag);
   }
-  return Rows<RoleArray>(db, sql + " ORDER BY ROLENAME");
+  return Rows<RoleArray>(db, sql + " ORDER BY ROLENAME COLLATE UNICODE_CI_AI");
 }
 
 RoleArray FindStudyPlayerRoles(DbClient& db, int player_type) {
@@ -56,7 +56,7 @@ RoleArray FindStudyPlayerRoles(DbClient& db, int player_type) {
                                 : "ISREADINGPHYSICIAN, ISREFERRINGPHYSICIAN, ISPERFORMINGPHYSICIAN";
   return Rows<RoleArray>(db, fmt::format("SELECT ROLEID, ROLENAME, ISREFERRINGPHYSICIAN"
                                          " FROM ROLELIST WHERE ROLEID > 0 AND 'Y' IN ({})"
-                                         " ORDER BY ROLENAME",
+                                         " ORDER BY ROLENAME COLLATE UNICODE_CI_AI",
                                          rights));
 }
 

@@ -261,20 +261,23 @@ class TUserInfoService : public TZRSecureRemoteADODataModule, public IUserInfoSe
     return RoleDependencies(*this, ARoleID);
   }
   TRoleSummaryInfoList GetAllRoleInfo() override {
-    return Rows<TRoleSummaryInfoList>(*this,
-                                      "SELECT * FROM ROLELIST WHERE ROLEID > 0 ORDER BY ROLENAME");
+    return Rows<TRoleSummaryInfoList>(
+        *this, "SELECT * FROM ROLELIST WHERE ROLEID > 0 ORDER BY ROLENAME COLLATE UNICODE_CI_AI");
   }
   void GetAllGroupRoleInfo(TGroupSummaryInfoList& AllGroups,
                            TRoleSummaryInfoList& AllRoles) override {
-    AllGroups = Rows<TGroupSummaryInfoList>(
-        *this, "SELECT GROUPID, GROUPNAME FROM GROUPLIST WHERE GROUPID > 0 ORDER BY GROUPNAME");
+    AllGroups =
+        Rows<TGroupSummaryInfoList>(*this,
+                                    "SELECT GROUPID, GROUPNAME FROM GROUPLIST WHERE GROUPID > 0"
+                                    " ORDER BY GROUPNAME COLLATE UNICODE_CI_AI");
     AllRoles = GetAllRoleInfo();
   }
 
   void GetStudyPlayerGroupsAndRoles(int PlayerTypeIndex, GroupArray& GroupList,
                                     RoleArray& RoleList) override {
-    GroupList = Rows<GroupArray>(
-        *this, "SELECT GROUPID, GROUPNAME FROM GROUPLIST WHERE GROUPID > 0 ORDER BY GROUPNAME");
+    GroupList = Rows<GroupArray>(*this,
+                                 "SELECT GROUPID, GROUPNAME FROM GROUPLIST WHERE GROUPID > 0"
+                                 " ORDER BY GROUPNAME COLLATE UNICODE_CI_AI");
     RoleList = FindStudyPlayerRoles(*this, PlayerTypeIndex);
   }
 
@@ -439,12 +442,14 @@ class TUserInfoService : public TZRSecureRemoteADODataModule, public IUserInfoSe
     detailed_forms.Note(SessionGUID(), AllUsers);
     for (const TUser& user : AllUsers) NoteInfoAgain(user.UserID);
     AllGroups.MakePresent();
-    for (const int id : Column<IntArray>(
-             *this, "SELECT GROUPID FROM GROUPLIST WHERE GROUPID > 0 ORDER BY GROUPNAME")) {
+    for (const int id : Column<IntArray>(*this,
+                                         "SELECT GROUPID FROM GROUPLIST WHERE GROUPID > 0"
+                                         " ORDER BY GROUPNAME COLLATE UNICODE_CI_AI")) {
       AllGroups.Add(*GetGroupWithGroupID(*this, id));
     }
     group_forms.Note(SessionGUID(), AllGroups);
-    AllRoles = Rows<RoleArray>(*this, "SELECT * FROM ROLELIST WHERE ROLEID > 0 ORDER BY ROLENAME");
+    AllRoles = Rows<RoleArray>(
+        *this, "SELECT * FROM ROLELIST WHERE ROLEID > 0 ORDER BY ROLENAME COLLATE UNICODE_CI_AI");
     role_forms.Note(SessionGUID(), AllRoles);
   }
 

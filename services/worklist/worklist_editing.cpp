@@ -57,8 +57,9 @@ void CheckOwner(DataRow& row, const std::string& id_column, int owner) {
 ProviderDefinition Provider(const WorklistOwner& owner) {
   const std::string id(owner.type.id.Text());
   return {.name = fmt::format("{}Provider", owner.type.worklists.Text()),
-          .sql = fmt::format("SELECT * FROM {} WHERE {} = :OWNER ORDER BY WORKLISTNAME",
-                             owner.type.worklists.Text(), id),
+          .sql = fmt::format(
+              "SELECT * FROM {} WHERE {} = :OWNER ORDER BY WORKLISTNAME COLLATE UNICODE_CI_AI",
+              owner.type.worklists.Text(), id),
           .key = {id, "WORKLISTNAME"},
           .before_update_record = [id, owner](RecordUpdate& update) {
             CheckOwner(update.row, id, owner.id);

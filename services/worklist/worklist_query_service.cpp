@@ -25,7 +25,7 @@ constexpr const char* kUsersSql = R"(
     JOIN ROLELIST R ON R.ROLEID = U.ROLEID
    WHERE U.USERID > 0 AND U.STATUS IS DISTINCT FROM 'INACTIVE' AND R.CANSEEWORKLIST = 'Y'
      AND R.CANACCESSTESSARONDEL = 'Y' AND U.USERNAME NOT IN ('SYSTEM', 'ZRINTERNAL', :IGNORED)
-   ORDER BY U.USERNAME)";
+   ORDER BY U.USERNAME COLLATE UNICODE_CI_AI)";
 
 // How the worklists look. A user without settings for a role's worklist gets those that all share.
 constexpr const char* kSettingsSql = R"(

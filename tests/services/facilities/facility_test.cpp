@@ -1013,6 +1013,34 @@ TEST_F(FacilityTest, RoomsExchangeTheirNamesInOneSave) {
             "3; 1; 2");
 }
 
+TEST_F(FacilityTest, RoomsAndResourcesComeByTheAlphabetAndHaveNames) {
+  TFacilityInfo east = Add("EAST");
+  TDepartmentInfo& department = east.DepartmentList[0];
+  for (const char* name : {"Übergabe", "Zimmer", "aufnahme"}) department.RoomList.Add().Room = name;
+  ASSERT_EQ(facilities_.UpdateFacility(east, true, false).ErrorMessage, "");
+  std::vector<std::string> rooms, resources;
+  for (const TRoomInfo& room :
+       CoRISFacilityInfoService(admin_).GetAllRooms(department.InternalDepartmentID)) {
+    rooms.push_back(room.Room);
+  }
+  EXPECT_THAT(rooms, ElementsAre("1", "2", "aufnahme", "Übergabe", "Zimmer"));
+
+  TRISResourceInfoList list, saved, refused;
+  for (const char* name : {"Öffner", "", "Ultraschall", "angio"}) {
+    TRISResourceInfo& resource = list.Add(east.ResourceInfoList[0]);
+    resource.InternalResourceID = -1;
+    resource.ResourceName = name;
+  }
+  IntArray keys;
+  CoRISResourcesService(admin_).PostFacilityResources(list, {}, saved, refused, keys);
+  EXPECT_THAT(refused, SizeIs(1)) << "nobody could choose one without a name";
+  for (const TRISResourceInfo& resource :
+       facilities_.GetFacilityResourcesByFacilityID(east.InternalFacilityID)) {
+    resources.push_back(resource.ResourceName);
+  }
+  EXPECT_THAT(resources, ElementsAre("angio", "CT 1", "Öffner", "Ultraschall"));
+}
+
 // Their forms show them in different orders.
 TEST_F(FacilityTest, AdministratorsSaveTheSameResourcesAtOnce) {
   constexpr int kResources = 100, kRounds = 20;

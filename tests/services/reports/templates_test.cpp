@@ -338,6 +338,16 @@ TEST_F(TemplateTest, StandsInItsListWhereAReaderLooksForIt) {
             "Ärztebrief knee Lung zoster ");
   EXPECT_EQ(names(templates.GetTemplatesForStudy(kStudy, 0, true, true)),
             "Ärztebrief knee Lung zoster ");
+
+  // Set-up forms may leave open whether a type is the patient's.
+  Execute("INSERT INTO DOCUMENTTYPE (DOCTYPEID, DOCTYPENAME) VALUES (501, 'referral')");
+  Execute("INSERT INTO DOCUMENTTYPE (DOCTYPEID, DOCTYPENAME) VALUES (502, 'Überweisung')");
+  std::vector<std::string> types;
+  for (const TDocumentTypeInfo& type : templates.GetDocumentTypeList(true, false, false)) {
+    types.push_back(type.DocTypeName);
+  }
+  EXPECT_THAT(types, ElementsAre("MESSAGE", "PRIOR REPORT", "RADIATION DOSE REPORT", "referral",
+                                 "Überweisung", "CLINICAL SUMMARY"));
 }
 
 TEST_F(TemplateTest, ACodeOfTwoSystemsDoesntMultiplyWhenItIsSavedAgain) {
