@@ -51,6 +51,10 @@ void TZRSeriesObjectAttribute::CopyDBAttribute(const TZRSeriesObjectAttribute& s
   VolumeID = source.VolumeID;
   InstanceCreationDate = source.InstanceCreationDate;
   InstanceCreationTime = source.InstanceCreationTime;
+  // An object that doesn't tell this has the time at which a station has stored it, and says so.
+  constexpr DcmTagKey kInstanceCoercionDateTime{0x0008, 0x0015};
+  Text(this, kInstanceCoercionDateTime, {.optional = true}) =
+      source.GetTagStr(kInstanceCoercionDateTime);
   InstanceCreatorUID = source.InstanceCreatorUID;
   AcquisitionDateTime = source.AcquisitionDateTime;
   ContentDate = source.ContentDate;

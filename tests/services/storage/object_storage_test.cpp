@@ -27,6 +27,7 @@
 #include "dicom/import/parent_info.h"
 #include "dicom/import/session_context.h"
 #include "dicom/import/station_time.h"
+#include "dicom/object_header.h"
 #include "dicom/pstate/presentation_state.h"
 #include "foundation/config/config_main.h"
 #include "foundation/config/dicom_settings.h"
@@ -2455,6 +2456,22 @@ TEST_F(ObjectStorageTest, AHeaderMakesTheRowsAndTheFileFollows) {
   EXPECT_THAT([&] { storage_.StoreObjectHeaders(nameless->HeaderToBytes(), refreshed, file, url); },
               ThrowsMessage<EROException>(HasSubstr("missing SOPInstanceUID")));
   EXPECT_FALSE(storage_.MarkObjectAsSaved(ct_.SOPInstanceUID(), "https://none/x", ""));
+}
+
+// As scanned films do.
+TEST_F(ObjectStorageTest, AnImageThatTellsOnlyItsDayKeepsItBehindItsHeader) {
+  const auto film = ct_.Make();
+  auto& instance = film->SeriesObjectAttribute;
+  instance.InstanceCreationDate = "";
+  instance.InstanceCreationTime = "";
+  instance.ContentDate = "20210717";
+  Binary refreshed;
+  std::string file, url;
+  storage_.StoreObjectHeaders(StripDicomObjectHeader(*film), refreshed, file, url);
+  MergeDicomObjectHeader(*film, refreshed, file);
+  EXPECT_EQ(storage_.StoreObjectWithHeader(Bytes(*film), "", false)->StoreStatus,
+            TStoreStatus::ssSuccess);
+  EXPECT_EQ(Number("SELECT EXTRACT(YEAR FROM CONTENTDATETIME) FROM SERIESOBJECTS"), 2021);
 }
 
 TEST_F(ObjectStorageTest, AnOrderedExamIsReceivedWithItsFirstHeader) {
