@@ -195,6 +195,21 @@ TEST_F(ImportRowsTest, WhatDevicesWriteForUnknownReplacesNothing) {
   Import(*next);
   EXPECT_EQ(Rows(patients), "F 1970-01-31 00:00");
   EXPECT_EQ(next->PatientAttribute.PatientsBirthDate(), "19700131");
+
+  const auto copy = MakeNewerObject(3);
+  copy->PatientAttribute.PatientsSex = "O";
+  Import(*copy, {.is_copy = true});
+  EXPECT_EQ(copy->PatientAttribute.PatientsSex(), "F") << "as that station has it from its device";
+}
+
+TEST_F(ImportRowsTest, AnOlderImageTellsTheSexThatADeviceHasLeftOpen) {
+  const auto newer = MakeNewerObject(1);
+  newer->PatientAttribute.PatientsSex = "O";
+  Import(*newer);
+  const auto older = MakeObject(2);
+  Import(*older);
+  EXPECT_EQ(Rows("SELECT SEX FROM PATIENTMODULE"), "F");
+  EXPECT_EQ(older->PatientAttribute.PatientsSex(), "F");
 }
 
 TEST_F(ImportRowsTest, AnAddressIsNotMadeOfTwo) {

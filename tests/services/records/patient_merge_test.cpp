@@ -205,6 +205,17 @@ TEST_F(PatientMergeTest, WhoeverWasBookedTwiceForOneTimeIsNamedToTheDesk) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTALERTS"), 3);
 }
 
+TEST_F(PatientMergeTest, ASexThatADeviceHasLeftOpenIsThatOfTheOther) {
+  for (const std::string by_users : {"N", "Y"}) {
+    AddPatient("NEW" + by_users, {{"SEX", "O"}, {"HL7UPDATED", by_users}});
+    AddPatient("OLD" + by_users, {{"SEX", "F"}});
+    Merge("OLD" + by_users, "NEW" + by_users);
+  }
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTMODULE"
+                   " WHERE SEX = IIF(PATIENTID = 'NEWN', 'F', 'O')"),
+            2);
+}
+
 TEST_F(PatientMergeTest, WhoWasRegisteredTwiceIsOnePatientWithAllOfBoth) {
   AddPatient("NEW", {{"FAMILYNAME", "Doe"},
                      {"CITY", "Rome"},
