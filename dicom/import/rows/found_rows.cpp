@@ -741,14 +741,12 @@ PatientIdentity RowSearch::StoredPatient() const {
 // and a second device takes part in the exam, the name has to agree, too.
 std::optional<int> RowSearch::PatientOfPlannedExam() const {
   const PatientIdentity own = arrival_.Patient();
-  const TPatientRegistrationInfo arrived = PatientRegistration(object_);
+  TPatientRegistrationInfo arrived = PatientRegistration(object_);
   DbStatement exam(connection_,
                    "SELECT MIN(S.INTERNALPATIENTID), MAX(S.INTERNALPATIENTID) FROM PATIENTSTUDY S"
                    " JOIN PATIENTIDHISTORY H ON H.INTERNALPATIENTID = S.INTERNALPATIENTID"
                    " WHERE UPPER(S.ACCESSIONNUMBER) = :NUMBER AND (H.PATIENTID = :PATIENTID"
-                   " OR (CAST(:PATIENTID AS VARCHAR(64)) = '' AND H.BIRTHDATE = :BORN"
-                   " AND IS_SPELLED_ALIKE(H.FAMILYNAME, :LASTNAME)"
-                   " AND IS_SPELLED_ALIKE(H.GIVENNAME, :FIRSTNAME)))"
+                   " OR (CAST(:PATIENTID AS VARCHAR(64)) = '' AND H.BIRTHDATE = :BORN))"
                    " AND H.ISSUEROFPATIENTID = COALESCE(:ISSUER, H.ISSUEROFPATIENTID)"
                    " AND H.ISBORROWED IS NULL AND (NOT HAS_IMAGES(S.INTERNALSTUDYID) OR"
                    " (H.ISSUEROFPATIENTID STARTING WITH :MADE"
@@ -763,7 +761,13 @@ std::optional<int> RowSearch::PatientOfPlannedExam() const {
              {"FIRSTNAME", arrived.FirstName},
              {"BORN", arrived.BirthDate > 0 ? DbValue(arrived.BirthDate) : DbValue()}});
   if (!exam.Fetch() || exam[0].IsNull() || exam[0].AsInteger() != exam[1].AsInteger()) return {};
-  return static_cast<int>(exam[0].AsInteger());
+  const int patient = static_cast<int>(exam[0].AsInteger());
+  if (!own.PatientID.empty()) return patient;
+  // The name has to be one that would do with the ID, too.
+  const auto row = FindPatient(connection_, patient);
+  arrived.PatientID = row->AsString("PATIENTID");
+  arrived.IssuerOfPatientID = row->AsString("ISSUEROFPATIENTID");
+  return FindKnownPatient(connection_, arrived) == patient ? std::optional(patient) : std::nullopt;
 }
 
 // Whether the object is another patient's than the study whose UID it bears.

@@ -560,7 +560,7 @@ TEST_F(ImportRowsTest, PlannedStudyIsFoundByNumberAndNameWithoutAnID) {
               " ACCESSIONNUMBER, STATUSORDER) VALUES ('2.1', 'P1', 'CLINIC', 'A77', 20)")
       .Execute();
   int number = 0;
-  for (const char* const name : {"GRUEN^KARL", "GRUEN^ANNA"}) {
+  for (const char* const name : {"GRUEN^KARL", "DR. GRUEN^ANNA M"}) {
     const auto image = MakeObject(++number);
     image->PatientAttribute.PatientID = "";
     image->PatientAttribute.IssuerOfPatientID = "";
