@@ -971,15 +971,16 @@ BEGIN
          IS_SPELLED_ALIKE(LASTNAME || COALESCE(NAMESUFFIX, ''), OTHERLASTNAME || COALESCE(OTHERSUFFIX, ''));
 END^
 
--- Some devices write a title in front of a name: "DR. HOUSE".
+-- Some devices write titles beside a name: "DR. HOUSE", "HOUSE MD". But "HOUSE JR" isn't House.
 CREATE OR ALTER FUNCTION WITHOUT_TITLE (NAME VARCHAR(64))
 RETURNS VARCHAR(64)
 AS
 BEGIN
   IF (UPPER(NAME) SIMILAR TO '(DR|PROF)[. ]%') THEN
-    RETURN COALESCE(NULLIF(TRIM(TRIM(LEADING '.' FROM SUBSTRING(NAME FROM IIF(UPPER(NAME) STARTING WITH 'DR', 3, 5)))),
+    NAME = COALESCE(NULLIF(TRIM(TRIM(LEADING '.' FROM SUBSTRING(NAME FROM IIF(UPPER(NAME) STARTING WITH 'DR', 3, 5)))),
                            ''), NAME);
-  RETURN NAME;
+  IF (UPPER(NAME) SIMILAR TO '%[ ,](JR|SR|II|III|IV)[.]?') THEN RETURN NAME;
+  RETURN (SELECT LEFT(TRIM(FIRSTNAMES || MIDDLENAMES), 64) FROM GIVEN_NAMES(:NAME, NULL));
 END^
 
 -- The user whom services, devices and open forms mean by a name: last and first name are spelled alike, and no
@@ -996,7 +997,12 @@ AS
   DECLARE FIT INTEGER;
   DECLARE BEARER INTEGER;
   DECLARE BESTFIT INTEGER = -1;
+  DECLARE FIRSTLETTER VARCHAR(1);
+  DECLARE LASTLETTER VARCHAR(2);
 BEGIN
+  -- By its index, "Łoś" stands among those with L, though it doesn't start with that, and "Þór" behind Z.
+  FIRSTLETTER = IIF(LASTNAME COLLATE UNICODE_CI_AI STARTING WITH 'Þ', 'T', LEFT(LASTNAME, 1));
+  LASTLETTER = IIF(FIRSTLETTER COLLATE UNICODE_CI_AI = 'T', 'Þ', FIRSTLETTER) || _UTF8 x'EFBFBF';
   EXECUTE PROCEDURE GIVEN_NAMES(FIRSTNAME, MIDDLENAME) RETURNING_VALUES FIRSTNAMES, MIDDLENAMES;
   FOR SELECT N.USERID,
              IIF(N.ISPRESENT, 128, 0) +
@@ -1012,9 +1018,7 @@ BEGIN
         FROM (SELECT *
                 FROM (SELECT TRUE AS ISPRESENT, USERID, STATUS, LASTNAME, FIRSTNAME, MIDDLENAME, NAMESUFFIX
                         FROM USERLIST
-                       -- By its index, where "Łoś" stands among those with L, though it doesn't start with that.
-                       WHERE LASTNAME COLLATE UNICODE_CI_AI BETWEEN LEFT(:LASTNAME, 1) AND
-                                                                    LEFT(:LASTNAME, 1) || _UTF8 x'EFBFBF'
+                       WHERE LASTNAME COLLATE UNICODE_CI_AI BETWEEN :FIRSTLETTER AND :LASTLETTER
                        UNION ALL
                       SELECT FALSE, F.USERID, U.STATUS, F.LASTNAME, F.FIRSTNAME,
                              COALESCE(NULLIF(F.MIDDLENAME, ''),
@@ -1022,8 +1026,7 @@ BEGIN
                              F.NAMESUFFIX
                         FROM FORMERPERSONNAMES F
                         JOIN USERLIST U ON U.USERID = F.USERID
-                       WHERE F.LASTNAME COLLATE UNICODE_CI_AI BETWEEN LEFT(:LASTNAME, 1) AND
-                                                                      LEFT(:LASTNAME, 1) || _UTF8 x'EFBFBF'
+                       WHERE F.LASTNAME COLLATE UNICODE_CI_AI BETWEEN :FIRSTLETTER AND :LASTLETTER
                          -- The first administrator begins with the account's name alone, which others use at
                          -- their devices, too.
                          AND (F.FIRSTNAME > '' OR
