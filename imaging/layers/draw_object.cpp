@@ -50,13 +50,12 @@ std::optional<TFloat64Rect> ChoosePlace(std::initializer_list<LabelPlace> places
 }
 
 std::uint32_t TZRDrawObject::ColorIn(const Viewport& viewport) const {
-  if (viewport.Stored) {
-    const std::uint32_t color = layer_.Color.value_or(0xFFFFFF), gray = color & 0xFF;
-    // Colors are white among grays, lest red is hardly seen.
-    return color == gray * 0x10101 ? viewport.ColorOfGray(gray * 0x101) : viewport.Color;
-  }
-  if (viewport.IsColorForAll) return viewport.Color;
-  return viewport.Inverted(layer_.Color.value_or(viewport.Color));
+  constexpr std::uint32_t kWhite = 0xFFFFFF;
+  std::uint32_t color = layer_.Color.value_or(viewport.IsGray ? kWhite : viewport.Color);
+  // Red and blue are hardly seen among grays.
+  if (viewport.IsGray && color != (color & 0xFF) * 0x10101) color = kWhite;
+  if (viewport.Stored) return viewport.ColorOfGray((color & 0xFF) * 0x101);
+  return viewport.IsColorForAll ? viewport.Color : viewport.Inverted(color);
 }
 
 std::string TZRDrawObject::GraphicLayer() const {

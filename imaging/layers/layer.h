@@ -31,6 +31,7 @@ struct VEXDRA_EXPORTED Viewport {
   TextFont Font;
   std::uint32_t Color = 0xFFFFFF;                 // of marks whose layer recommends none
   bool IsColorForAll = false;                     // of the others, too, and never inverted
+  bool IsGray = false;                            // as a film: marks in colors are white there
   std::shared_ptr<const MeasuredImage> Measured;  // null: figures don't tell what they measure
   bool DrawsLines = true;  // distances and Cobb angles, which front ends may draw themselves
 

@@ -206,7 +206,7 @@ class VEXDRA_EXPORTED TZRPicture {
     Presentation Shown;
   };
   enum class Purpose { Screen, Export, Print, OwnPixels };
-  Rendered Render(TPoint size, Purpose purpose);
+  Rendered Render(TPoint size, Purpose purpose, bool in_grays = false);
   PixelBuffer RenderPixels(Purpose purpose, int bits, TPoint size, bool image_only);
   TFloat64Rect SeenArea(TPoint size) const;
   // Of an image that has a size of its own on the screen, such as the true one. An export shows

@@ -74,7 +74,7 @@ PixelBuffer TZRPicture::RenderOwnPixels(TPoint size, bool image_only) {
 
 PixelBuffer TZRPicture::RenderPixels(Purpose purpose, int bits, TPoint size, bool image_only) {
   if (has_old_layers_) ReadLayers();
-  Rendered rendered = Render(size, purpose);
+  Rendered rendered = Render(size, purpose, /*in_grays=*/bits != 24);
   if (!image_only) DrawLayers(rendered, purpose, rendered.Image);
 
   PixelBuffer stream(std::size_t(size.X) * size.Y * bits / 8);

@@ -784,6 +784,8 @@ TEST_F(PictureTest, MarksHaveTheColorThatIsAskedForOrThatOfTheirLayer) {
   EXPECT_NEAR(burnt(), 1000, 2) << "gray in that window";
   Attribute().SetGraphicLayerRecommendedDisplayValueRGB(0, 0xFFFF, 0, 0);
   EXPECT_EQ(color(), 0xFF0000u);
+  const PixelBuffer film = picture_.RenderToStream(8, kScreen, /*image_only=*/false);
+  EXPECT_EQ(film[int(inside.Y) * kScreen.X + int(inside.X)], std::byte(0xFF)) << "has no red";
   picture_.Show.InvertOverlays = true;
   EXPECT_EQ(color(), 0x00FFFFu);
   picture_.Show.FontColor = 0x00FF00;
@@ -892,6 +894,8 @@ TEST_F(PictureTest, ScreensOfTenBitsShowAThousandGrays) {
   });
   picture_.DeselectAll();
   EXPECT_EQ(gray(320, 160), 1023u) << "marks are as bright as can be";
+  Attribute().SetGraphicLayerRecommendedDisplayValueRGB(0, 0, 0, 0xFFFF);
+  EXPECT_EQ(gray(320, 160), 1023u) << "also blue ones";
   Attribute().SetColorMapping("Fire", {{0, 0, 0, 0}, {0xFFFF, 0xFFFF, 0, 0}});
   picture_.Draw(kScreen);
   EXPECT_FALSE(picture_.HasDeepGrays());
