@@ -276,6 +276,14 @@ bool HoldsText(DcmTagKey tag) {
   }
 }
 
+// A window that begins at 0 is told by its ends: "C: 20 W: 40" becomes "L: 0 U: 40".
+void TellEndsOfWindow(std::string& text) {
+  for (const std::string between : {"", " ", ":", ": "}) {
+    boost::ireplace_all(text, "C" + between + "@00281050", "L" + between + "@310D1060");
+    boost::ireplace_all(text, "W" + between + "@00281051", "U" + between + "@310D1050");
+  }
+}
+
 void ReplaceFrameNumber(std::string& text, const std::string& number) {
   constexpr std::string_view kToken = "%FRAMENUMBER%";
   while (const auto token = boost::ifind_first(text, kToken)) {
@@ -337,10 +345,7 @@ std::string ExpandAnnotation(std::string_view text, const AnnotatedImage& image)
     boost::ireplace_all(result, "Frame: ", "Slice: ");
   }
   ReplaceFrameNumber(result, has_frames ? std::to_string(image.Frame + 1) : "");
-  if (image.Shown.ClampedWindow) {
-    boost::ireplace_all(result, "C@00281050", "L@310d1060");
-    boost::ireplace_all(result, "W@00281051", "U@310d1050");
-  }
+  if (image.Shown.ClampedWindow) TellEndsOfWindow(result);
   return GetDICOMTagString(result, image);
 }
 

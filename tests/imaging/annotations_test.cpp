@@ -97,6 +97,7 @@ TEST(Annotations, FillInTemplates) {
   EXPECT_EQ(expand("Frame: %FRAMENUMBER%", 4), "Slice: 5");
   shown.ClampedWindow = true;
   EXPECT_EQ(expand("C@00281050@ W@00281051@"), "L0 U400");
+  EXPECT_EQ(expand("C: @00281050%.0f@ W: @00281051%.0f@"), "L: 0 U: 400");
 }
 
 TEST(Annotations, TellWhereASliceLiesInItsStack) {
