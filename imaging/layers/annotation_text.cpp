@@ -135,6 +135,15 @@ std::string StoredSliceLocation(const AnnotatedImage& image) {
   return FirstOf(image, {kSliceLocation, kInStackLocation});
 }
 
+// The planes of a dose lie upon each other, and the image tells the place of the first one.
+double DistanceToFirstPlane(const AnnotatedImage& image, const Float64Triple& normal) {
+  const auto offsets = image.Image.DicomInfo().GetTagFloatArray({0x3004, 0x000C});
+  if (std::size_t(image.Frame) >= offsets.size()) return 0;
+  // Those that don't begin with 0 are places along the body.
+  const double direction = offsets.front() == 0 ? 1 : normal.Z;
+  return (offsets[image.Frame] - offsets.front()) * direction;
+}
+
 // With its sign, which tells the side, unless letters do.
 std::string SliceLocationAnnotation(const AnnotatedImage& image) {
   std::string stored = StoredSliceLocation(image);
@@ -142,7 +151,8 @@ std::string SliceLocationAnnotation(const AnnotatedImage& image) {
   if (image.Slice.Location != 0) return General(std::abs(image.Slice.Location));
   const TZRImagePlane& plane = image.Image.ImagePlane();
   if (!plane.GetValidImagePlane(image.Frame)) return {};
-  return General(plane.GetSliceNormalPosition(image.Frame));
+  return General(plane.GetSliceNormalPosition(image.Frame) +
+                 DistanceToFirstPlane(image, plane.ImageOrientationPatient(image.Frame).Normal));
 }
 
 // At which side of its stack a slice lies: "H". Of a breast seen from the side, "M" is the middle

@@ -126,6 +126,26 @@ TEST(Annotations, TellWhereASliceLiesInItsStack) {
   EXPECT_EQ(expand(slice, 12), "-100.0 mm") << "counted from elsewhere";
 }
 
+TEST(Annotations, TellWhereThePlanesOfADoseLie) {
+  const auto dose = CTImage().Make();
+  TDicomInfo& dataset = dose->DicomInfo();
+  dataset.SetTagStr({0x0020, 0x0052}, "1.2.3.7");
+  dataset.SetTagStr({0x0028, 0x0008}, "2");
+  for (const auto& [offsets, orientation, expected] :
+       {std::tuple("0\\2.5", "1\\0\\0\\0\\1\\0", "7.5 mm"),
+        {"5\\7.5", "1\\0\\0\\0\\1\\0", "7.5 mm"},
+        {"0\\2.5", "-1\\0\\0\\0\\1\\0", "-2.5 mm"},
+        {"5\\7.5", "-1\\0\\0\\0\\1\\0", "-7.5 mm"}}) {
+    dataset.SetTagStr({0x3004, 0x000C}, offsets);
+    dataset.SetTagStr({0x0020, 0x0037}, orientation);
+    EXPECT_EQ(
+        ExpandAnnotation("@00201041%.1f mm@",
+                         {.Image = dynamic_cast<TZRDicomImage&>(*dose), .Frame = 1, .Shown = {}}),
+        expected)
+        << offsets << " along " << orientation;
+  }
+}
+
 TAnnotations Template(const char* modality, int level, std::array<std::string, 8> texts) {
   return {modality, level, std::move(texts)};
 }
