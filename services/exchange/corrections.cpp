@@ -452,6 +452,7 @@ class Correction {
     TakeEmptiedValues(db_, series_, info_, here_,
                       {rows.patient_row, rows.study_row, rows.series_row});
     if (rows.study_row) TakeReasons(db_, series_, info_);
+    if (rows.patient_row && told_.patient < TimeMade()) KeepRestOfName();
     WriteRows(info_, rows);
     if (rows.study_row && told_.is_visit_corrected) {
       Execute(db_, {"UPDATE PATIENTVISIT SET ISCORRECTED = 'Y' WHERE INTERNALVISITID ="
@@ -603,6 +604,25 @@ class Correction {
     WritePatient(*here);
     taken_.patient = here_.patient + 2 * kMillisecond;
     tells_patient_ = true;
+  }
+
+  TDateTime TimeMade() {
+    return Value<TDateTime>(
+               db_, {"SELECT MIN(LASTREVISEDDATE) FROM SERIESOBJECTS WHERE SERIESINSTANCEUID = ?",
+                     series_})
+        .value_or(0);
+  }
+
+  // Who was registered there before the exam, without a middle name, may have one all the same.
+  void KeepRestOfName() {
+    const auto study = StudyOf(db_, series_);
+    const auto patient = FindPatient(*db_.Connection(), study->AsInteger("INTERNALPATIENTID"));
+    if (!patient || !IsCalled(*patient, patient_)) return;
+    TZRDicomName name = TZRDicomName::FromStoredName(info_.PatientAttribute.PatientsName());
+    for (const auto& [column, part] : kNameColumns) {
+      if ((name.*part).empty()) name.*part = patient->AsString(column);
+    }
+    info_.PatientAttribute.PatientsName = name.FullName();
   }
 
   std::shared_ptr<TZRDicomObject> ReadPatient() {
@@ -837,12 +857,13 @@ void TellOfMerge(DbClient& db, const TZRDicomObject& object) {
   Retry(5, tell);  // objects of a series come side by side
 }
 
-void TellOfOrder(DbClient& db, const TZRDicomObject& object) {
+void TellOfEntries(DbClient& db, const TZRDicomObject& object) {
+  const std::string series = object.SeriesAttribute.SeriesInstanceUID();
   const std::string numbers = object.StudyAttribute.OtherStudyNumbers();
   const bool was_made_there = !numbers.empty() && !numbers.ends_with('\\');
-  if (!was_made_there) return;
   Retry(5, [&] {
-    Call(db, "TELL_OF_ORDER", {{"SERIESINSTANCEUID", object.SeriesAttribute.SeriesInstanceUID()}});
+    Call(db, "TELL_OF_REGISTRATION", {{"SERIESINSTANCEUID", series}});
+    if (was_made_there) Call(db, "TELL_OF_ORDER", {{"SERIESINSTANCEUID", series}});
   });
 }
 

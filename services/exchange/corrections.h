@@ -28,8 +28,9 @@ bool NamesAnotherPatient(DbClient& db, const TZRDicomObject& object);
 // merged into another one, tells the station that still uses these where the series belongs.
 void TellOfMerge(DbClient& db, const TZRDicomObject& object);
 
-// If an object has arrived for an exam that was ordered here, tells its station what was ordered,
-// and for whom. A station that has made up a number for the exam has no order.
-void TellOfOrder(DbClient& db, const TZRDicomObject& object);
+// If an object has arrived for a patient who was registered here, or an exam that was ordered here,
+// tells its station what was entered then. A station that has made up a number for the exam has no
+// order.
+void TellOfEntries(DbClient& db, const TZRDicomObject& object);
 
 }  // namespace station

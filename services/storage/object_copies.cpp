@@ -170,7 +170,7 @@ TStoreResult ObjectCopies::ReplicateObjectWithOptions(const Binary& ObjectData,
   const TStoreResult result = Receive(ObjectData, UserName, kCopy, sender);
   if (result.StoreStatus == TStoreStatus::ssSuccess) {
     TellOfMerge(*this, *object);
-    TellOfOrder(*this, *object);
+    TellOfEntries(*this, *object);
   }
   return result;
 }

@@ -1013,6 +1013,41 @@ TEST_F(TwoStationsTest, CopiesFollowWhateverUsersCorrectAndWherever) {
             "P5 LATEX; P6 IODINE; P6 PENICILLIN; P7 LATEX");
 }
 
+// The first one's patients come to the second one, one of them with an order and a new address.
+TEST_F(TwoStationsTest, WhatEitherDeskHasRegisteredLaterCountsAtBoth) {
+  const auto enter = [](ServedStation& station, const std::string& patient,
+                        const std::string& address) {
+    station.Change(Register(patient, "JANE"));
+    station.Change("UPDATE PATIENTMODULE SET ADDRESS = '" + address + "' WHERE PATIENTID = '" +
+                   patient + "'");
+  };
+  enter(first_, "P1", "Old Street");
+  enter(first_, "P2", "Main Street");
+  first_.Change(
+      "INSERT INTO PATIENTALLERGIES (INTERNALPATIENTID, ALLERGYNAME, STATUS)"
+      " SELECT INTERNALPATIENTID, 'LATEX', 'A' FROM PATIENTMODULE");
+  first_.Change(
+      "INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, PATIENTID, ISSUEROFPATIENTID, STATUSORDER)"
+      " VALUES ('1.2.1', 'P1', 'HOSPITAL', 20)");
+  enter(second_, "P1", "New Street");
+  second_.Change("UPDATE PATIENTMODULE SET HOMEPHONE = '0123'");  // which the other one completes
+  first_.Start();
+  second_.Start();
+  for (const std::string number : {"1", "2"}) {
+    Store(second_, {.PatientID = "P" + number,
+                    .StudyInstanceUID = "1.2." + number,
+                    .SeriesInstanceUID = "1.2." + number + ".1"});
+  }
+  Settle();
+  first_.Stop(SIGTERM);
+  second_.Stop(SIGTERM);
+  for (ServedStation* station : {&first_, &second_}) {
+    EXPECT_EQ(station->Read("SELECT PATIENTID, ADDRESS, HOMEPHONE, ALLERGYNAME FROM PATIENTMODULE"
+                            " JOIN PATIENTALLERGIES USING (INTERNALPATIENTID) ORDER BY 1"),
+              "P1 New Street 0123 LATEX; P2 Main Street - LATEX");
+  }
+}
+
 // Each desk and reader enters something else while the line is down.
 TEST_F(TwoStationsTest, WhatIsEnteredAtEitherIsKnownAtBothAndOutlastsLaterImages) {
   first_.Start();
