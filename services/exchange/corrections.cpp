@@ -424,7 +424,8 @@ class Correction {
            {{"SERIESINSTANCEUID", series_},
             {"NEWSTUDYINSTANCEUID", UIDHere()},
             {"HASJOINED", HasStudyJoined(db_, series_, info_)},
-            {"TIMEMOVED", told_.study_of_series}});
+            {"TIMEMOVED", told_.study_of_series},
+            {"STATUS", OrNull(info_.StudyAttribute.StudyStatusID())}});
       here_ = ReadCorrectionTimes(db_, series_);
     }
     const auto present_study = StudyOf(db_, series_);

@@ -1192,6 +1192,23 @@ TEST_F(ObjectStorageTest, AStudyThatJoinsItsOrderStaysSigned) {
   EXPECT_EQ(Stored("SELECT STUDYINSTANCEUID, STATUSORDER FROM PATIENTSTUDY"), "1.2.3.2 200");
 }
 
+TEST_F(ObjectStorageTest, ImagesThatAreToBeReadElsewhereStaySoInAStudyThatWasSigned) {
+  for (const auto& [status, other_status] : {std::pair("120", "200"), {"200", "120"}}) {
+    for (const std::string study : {"1.2.3.1", "1.2.3.2"}) {
+      const std::string uid = study + "." + status;
+      Store(*CTImage{.StudyInstanceUID = uid, .SeriesInstanceUID = uid + ".1"}.Make());
+    }
+    const std::string joined = std::string("1.2.3.2.") + status;
+    Execute("UPDATE PATIENTSTUDY SET STATUSORDER = IIF(STUDYINSTANCEUID = '" + joined + "', " +
+            other_status + ", " + status + ")");
+    Execute(std::string("EXECUTE BLOCK AS BEGIN EXECUTE PROCEDURE FOLLOW_SERIES('1.2.3.1.") +
+            status + ".1', '" + joined + "', TRUE, NULL, 'COMPLETED'); END");
+    EXPECT_EQ(
+        Stored("SELECT STATUSORDER FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = '" + joined + "'"),
+        "120");
+  }
+}
+
 TEST_F(ObjectStorageTest, ASignedReportThatWasMovedElsewhereSignsTheOtherStudyHere) {
   for (const std::string study : {"1.2.3.1", "1.2.3.2"}) {
     Store(*CTImage{.StudyInstanceUID = study, .SeriesInstanceUID = study + ".1"}.Make());
