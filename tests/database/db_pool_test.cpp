@@ -203,6 +203,18 @@ TEST_F(DbPoolTest, ACutConnectionFailsOneCallAndIsOpenedAnewForTheNext) {
   pool.DropConnection(connection);
 }
 
+// Programs that watch over the station ask several times a second whether the database is back.
+TEST_F(DbPoolTest, AConnectionThatWasFoundDeadIsOpenedAnewForTheNext) {
+  TZRADODBPool pool;
+  pool.Init(Options());
+  pool.DropConnection(pool.GetConnection());
+  CutConnections();
+  for (const bool expected : {false, true}) {
+    const LentConnection connection(pool.GetConnection(), {&pool});
+    EXPECT_EQ(connection->IsAlive(), expected);
+  }
+}
+
 TEST_F(DbPoolTest, AConnectionThatWasCutWhileRowsWereReadIsOpenedAnewForTheNext) {
   TZRADODBPool pool;
   pool.Init(Options());
