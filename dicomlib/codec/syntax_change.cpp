@@ -112,6 +112,35 @@ bool can_be_jpeg_extended(DataObject& object, const StoredFrames& frames) {
   return fits;
 }
 
+// Whether some pixels are padding that loss must not touch. It is shown black: where its value
+// would be white otherwise, white specks would stand around the image, or all would be white there.
+// And an image without a window is shown by its lowest and highest value, among which padding
+// doesn't count.
+bool has_delicate_padding(DataObject& object, const StoredFrames& frames) {
+  Dataset& dataset = object.dataset();
+  const FrameFormat native = decoded_format(frames.format());
+  if (native.samples > 1 || !dataset.find(DCM_PixelPaddingValue)) return false;
+  const std::uint16_t padding = GetUint16OrSint16Element(&dataset, DCM_PixelPaddingValue);
+  const bool is_high = padding >> (native.bits_stored - 1) != 0;
+  const char* const shape = GetItem(DCM_PresentationLUTShape, &dataset);
+  const bool is_inverse =
+      shape ? std::string_view(shape) == "INVERSE" : native.photometric == "MONOCHROME1";
+  const bool has_window = GetItem(DCM_WindowWidth, &dataset, /*search_sub_items=*/true) ||
+                          GetSequenceItem(&dataset, DCM_VOILUTSequence);
+  if (has_window && is_high == is_inverse) return false;
+  bool is_there = false;
+  for_each_frame(
+      frames,
+      [&](std::span<const std::uint8_t> pixels) {
+        const std::size_t step = native.bits_allocated / 8;
+        for (std::size_t i = 0; i < pixels.size(); i += step)
+          if ((step == 1 ? pixels[i] : pixels[i] | pixels[i + 1] << 8) == padding) return true;
+        return false;
+      },
+      [&](bool frame_has_it) { is_there = is_there || frame_has_it; });
+  return is_there;
+}
+
 // Whether the frames have lost something already and would lose more.
 bool is_lossy(const TransferSyntax& syntax) {
   return syntax.is_lossy &&
@@ -209,6 +238,8 @@ bool CanCompressImage(DataObject& object, QuennicTransferSyntax syntax) {
     Encoding encoding;
     encoding.syntax = syntax;
     encoded_format(decoded_format(frames.format()), encoding);
+    if (RowOf(syntax).codec == FrameCodec::kJpeg && has_delicate_padding(object, frames))
+      return false;
     return syntax != QUENNIC_SYNTAX_JPEG_EXTENDED || can_be_jpeg_extended(object, frames);
   } catch (const CodecError& e) {
     OFLOG_DEBUG(log::codecs, "CanCompressImage - " << e.what());

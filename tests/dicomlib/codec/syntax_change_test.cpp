@@ -266,6 +266,49 @@ TEST(SyntaxChange, SignedSamplesOfEightBitsKeepTheirSign) {
   }
 }
 
+// It is shown black, and what the loss makes of it would be white, or change the range of values in
+// which an image without a window is seen.
+TEST(SyntaxChange, PaddingThatWouldBeSeenKeepsAnImageFromLoss) {
+  const struct {
+    const char* photometric;
+    int bits;
+    Uint16 padding;
+    bool is_used;
+    QuennicTransferSyntax expected;
+    bool has_window = true;
+  } cases[] = {{"MONOCHROME1", 12, 0, true, QUENNIC_SYNTAX_JPEG_2000},
+               {"MONOCHROME1", 12, 0, false, QUENNIC_SYNTAX_JPEG_EXTENDED},
+               {"MONOCHROME1", 12, 4095, true, QUENNIC_SYNTAX_JPEG_EXTENDED},
+               {"MONOCHROME2", 12, 0, true, QUENNIC_SYNTAX_JPEG_EXTENDED},
+               {"MONOCHROME2", 12, 0, true, QUENNIC_SYNTAX_JPEG_2000, false},
+               {"MONOCHROME2", 12, 4095, true, QUENNIC_SYNTAX_JPEG_2000},
+               {"MONOCHROME1", 8, 0, true, QUENNIC_SYNTAX_JPEG_2000},
+               {"MONOCHROME2", 8, 0, true, QUENNIC_SYNTAX_JPEG_BASELINE}};
+  for (const auto& [photometric, bits, padding, is_used, expected, has_window] : cases) {
+    SCOPED_TRACE(std::string(photometric) + " " + std::to_string(padding));
+    DataObject object;
+    fill(object, {photometric, bits > 8 ? 16 : 8, bits, 2, "DX"});
+    PutUint16Element(DCM_PixelPaddingValue, &object.dataset(), padding);
+    if (has_window) PutStringElement(DCM_WindowWidth, "3000", &object.dataset());
+    DcmElement* const pixels = object.dataset().find(DCM_PixelData);
+    const auto put = [&](auto* samples) {
+      std::fill_n(samples, 2 * 50 * 33, 100);
+      if (is_used) samples[4 * 50 * 33 / 3] = padding;
+    };
+    Uint8* bytes = nullptr;
+    Uint16* words = nullptr;
+    if (bits > 8) {
+      ASSERT_TRUE(pixels->getUint16Array(words).good());
+      put(words);
+    } else {
+      ASSERT_TRUE(pixels->getUint8Array(bytes).good());
+      put(bytes);
+    }
+    EXPECT_TRUE(CompressDDO(object, QUENNIC_SYNTAX_JPEG_BASELINE, 75, false, false));
+    EXPECT_EQ(object.dataset().syntax(), expected);
+  }
+}
+
 TEST(SyntaxChange, ADrawingInSpareBitsKeepsAnImageOutOfJpegExtended) {
   DataObject object;
   fill(object, {"MONOCHROME2", 16, 10});
