@@ -102,7 +102,8 @@ std::shared_ptr<const ImageFrame> MakeKeptFrame(const KeptImage& kept, const TZR
 }
 
 std::shared_ptr<const ImageFrame> MakeKeptFrame(const KeptImage& kept,
-                                                std::span<const std::byte> modality_table) {
+                                                std::span<const std::byte> modality_table,
+                                                int number) {
   if (kept.Pixels.empty() || !kept.AttrInfo) return nullptr;
   const TZRCachedImageAttrInfo& a = *kept.AttrInfo;
   auto frame = std::make_shared<ImageFrame>();
@@ -110,7 +111,8 @@ std::shared_ptr<const ImageFrame> MakeKeptFrame(const KeptImage& kept,
   frame->Rows = a.Height;
   frame->SamplesPerPixel = a.SamplesPerPixel;
   frame->BorrowedPixels = kept.Pixels;
-  const bool is_possible = a.SamplesPerPixel == 1 || a.SamplesPerPixel == 3;
+  const bool is_possible =
+      a.FrameNumber == number && (a.SamplesPerPixel == 1 || a.SamplesPerPixel == 3);
   if (!is_possible || !SetFormat(a, *frame) || !frame->IsComplete()) return nullptr;
   if (!modality_table.empty()) {
     std::vector<std::uint16_t> entries(modality_table.size() / sizeof(std::uint16_t));

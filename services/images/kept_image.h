@@ -37,6 +37,7 @@ std::shared_ptr<const ImageFrame> MakeKeptFrame(const KeptImage& kept, const TZR
                                                 int number);
 // The same for callers without the image, who only ask for values.
 std::shared_ptr<const ImageFrame> MakeKeptFrame(const KeptImage& kept,
-                                                std::span<const std::byte> modality_table);
+                                                std::span<const std::byte> modality_table,
+                                                int number);
 
 }  // namespace station

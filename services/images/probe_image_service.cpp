@@ -68,7 +68,7 @@ class TProbeImageService : public TZRSecureRemoteDataModule, public IProbeImageS
                      std::string& value) {
     TReturnError error;
     try {
-      if (const auto frame = MakeKeptFrame(kept, modality_table)) {
+      if (const auto frame = MakeKeptFrame(kept, modality_table, request.FrameNumber)) {
         value = Value(request, *frame, *kept.AttrInfo);
         return error;
       }

@@ -175,6 +175,19 @@ TEST_F(FilmsTest, ShowTheFrameAskedForWhenTheCallerKeptAnother) {
   const Answer shown = GetImage(request, before.Cached, before.Header);
   EXPECT_EQ(shown.Pixels, GetImage(request).Pixels);
   EXPECT_NE(shown.Pixels, before.Pixels);
+
+  TProbeImageRequestInfo probe;
+  probe.StudyUID = ct_.StudyInstanceUID;
+  probe.SeriesUID = ct_.SeriesInstanceUID;
+  probe.ObjectUID = ct_.SOPInstanceUID();
+  probe.FrameNumber = 2;
+  const auto value = [&](const Ref<TZRCachedImageInfoDebug>& kept) {
+    Ref<TZRCachedImageInfoDebug> pixels;
+    std::string text;
+    CoProbeImageService(admin_).GetPixelDataDebug(probe, kept, pixels, text);
+    return text;
+  };
+  EXPECT_EQ(value(GetImageDebug(Request(ct_)).Cached), value({}));
 }
 
 TEST_F(FilmsTest, ForgetACorrectionThatWasAMistake) {
