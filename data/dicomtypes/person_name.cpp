@@ -173,8 +173,27 @@ bool TZRDicomName::MatchSearch(std::string_view search) const {
          Contains(ZRUpperCase(FullName()), searched);
 }
 
-bool PlaceTitles(TZRDicomName& name, const TZRDicomName& other) {
-  bool is_changed = false;
+bool DivideName(TZRDicomName& name, const TZRDicomName& other) {
+  if (!name.GivenName.empty() || other.FamilyName.empty() || other.GivenName.empty()) return false;
+  const auto first_word = [](const std::string& text) { return text.substr(0, text.find(' ')); };
+  const std::string text = name.FamilyName;
+  for (std::size_t end = text.find(' '); end != text.npos; end = text.find(' ', end + 1)) {
+    const std::string begin = text.substr(0, end), rest = Trim(text.substr(end));
+    const bool begins_with_last = IsSpelledAlike(begin, other.FamilyName) &&
+                                  IsSpelledAlike(first_word(rest), first_word(other.GivenName));
+    if (!begins_with_last &&
+        !(IsSpelledAlike(begin, other.GivenName) && IsSpelledAlike(rest, other.FamilyName))) {
+      continue;
+    }
+    name.FamilyName = begins_with_last ? begin : rest;
+    name.GivenName = begins_with_last ? rest : begin;
+    return true;
+  }
+  return false;
+}
+
+bool PlaceParts(TZRDicomName& name, const TZRDicomName& other) {
+  bool is_changed = DivideName(name, other);
   for (const Part title : {&TZRDicomName::Prefix, &TZRDicomName::Suffix}) {
     const std::string& known = other.*title;
     if (IsSpelledAlike(known, "")) continue;

@@ -37,9 +37,12 @@ struct TZRDicomName {
   bool MatchSearch(std::string_view search) const;
 };
 
-// Puts a title or "Jr" that the other name has into its place where this name has it beside another
-// part. Returns whether it did.
-bool PlaceTitles(TZRDicomName& name, const TZRDicomName& other);
+// Tells apart the first and the last name where this one has both as its last name, as some devices
+// write it: "DOE JANE" for "DOE^JANE". Returns whether it did.
+bool DivideName(TZRDicomName& name, const TZRDicomName& other);
+// The same, and puts a title or "Jr" that the other name has into its place where this name has it
+// beside another part.
+bool PlaceParts(TZRDicomName& name, const TZRDicomName& other);
 
 // As records carry it.
 TName DicomNameToName(const TZRDicomName& name);

@@ -53,12 +53,17 @@ ReceiveSettings ReadSettings(DbStatement& query) {
           .OverwriteStatus = flag("OVERWRITESTATUS")};
 }
 
-// "DOE JANE" with a surname of its own. "DOE, JANE" has one already.
+// "DOE JANE" with a surname of its own, in each script. "DOE, JANE" has one already.
 std::string FixedPatientName(const std::string& name) {
   std::string fixed = Trim(name);
-  const std::size_t blank = fixed.rfind(' ');
-  if (fixed.find_first_of("^,") == std::string::npos && blank != std::string::npos) {
-    fixed[blank] = '^';
+  for (std::size_t begin = 0; begin < fixed.size();) {
+    const std::size_t end = std::min(fixed.find('=', begin), fixed.size());
+    const std::string in_one_script = fixed.substr(begin, end - begin);
+    const std::size_t blank = in_one_script.rfind(' ');
+    if (in_one_script.find_first_of("^,") == std::string::npos && blank != std::string::npos) {
+      fixed[begin + blank] = '^';
+    }
+    begin = end + 1;
   }
   return fixed;
 }

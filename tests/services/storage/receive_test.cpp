@@ -927,14 +927,25 @@ TEST_F(ReceiveTest, SettingsOfTheSenderChangeWhatItSends) {
 }
 
 TEST_F(ReceiveTest, ANameTypedAtADeviceMeansTheSamePatientWithACommaOrWithout) {
-  Execute("UPDATE RECEIVESERVICE SET FIXPATIENTNAME = 'Y'");
-  for (const auto& [name, study] : {std::pair{"DOE JANE", "1.2.3.1"}, {"DOE, JANE", "1.2.3.2"}}) {
-    const CTImage image{.PatientsName = name,
-                        .StudyInstanceUID = study,
-                        .SeriesInstanceUID = std::string(study) + ".1"};
-    ASSERT_EQ(Receive(Bytes(*image.Make())).StoreStatus, kStored);
+  const struct {
+    const char *is_fixed, *name, *stored;
+  } images[] = {{"N", "DOE JANE", "DOE JANE^"},
+                {"Y", "DOE JANE", "DOE^JANE"},
+                {"N", "DOE JANE ANN", "DOE^JANE ANN"},
+                {"Y", "DOE, JANE", "DOE^JANE"}};
+  int study = 0;
+  for (const auto& [is_fixed, name, stored] : images) {
+    Execute("UPDATE RECEIVESERVICE SET FIXPATIENTNAME = :FIXED", {{"FIXED", is_fixed}});
+    const std::string uid = "1.2.3." + std::to_string(++study);
+    const auto image =
+        CTImage{.PatientsName = name, .StudyInstanceUID = uid, .SeriesInstanceUID = uid + ".1"}
+            .Make();
+    image->SeriesObjectAttribute.InstanceCreationDate = "2100010" + std::to_string(study);
+    ASSERT_EQ(Receive(Bytes(*image)).StoreStatus, kStored);
+    EXPECT_EQ(Text("SELECT LIST(FAMILYNAME || '^' || COALESCE(GIVENNAME, '')) FROM PATIENTMODULE"),
+              stored)
+        << name;
   }
-  EXPECT_EQ(Text("SELECT LIST(FAMILYNAME || ' ' || GIVENNAME) FROM PATIENTMODULE"), "DOE JANE");
 }
 
 TEST_F(ReceiveTest, NamesMeanTheSameInTheLettersOfADevice) {
