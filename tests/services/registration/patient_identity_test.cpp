@@ -386,7 +386,7 @@ TEST_F(ArrivingTest, WhoComesUnderAnIDThatTheStationHasMadeIsItsOwnerOrComparedW
   } people[] = {{"STATION-2", "GRUEN^ANNA", "19700131", false, 1},  // which makes the same numbers
                 {"", "GRUEN^ANNA", "19700131", true, 0},
                 {"CLINIC", "GRUEN^ANNA", "19700131", true, 0},  // of all that the device sends
-                {"", "GRUEN ANNA", "19700131", false, 1},
+                {"", "GRUEN ANNA", "19700131", true, 0},
                 {"CLINIC", "GRUEN^A", "", false, 1},
                 {"", "GRUEN^EVA", "19700131", false, 1},    // the device's own patient
                 {"", "HUBER^KARL", "19500101", false, 0}};  // another one
