@@ -335,4 +335,11 @@ bool FindsPatient(DbClient& db, int user_id, int internal_patient_id) {
   return Value<int>(db, search) || SeesPatient(db, *user, internal_patient_id);
 }
 
+std::string OnlyIssuer(DbClient& db, int user_id) {
+  const Ref<TDetailedUser> user = GetDetailedUserWithUserID(db, user_id);
+  if (!user || FindablePatients(*user).empty()) return {};
+  const StringArray& issuers = user->Group->VisibilitySpecifier->IssuerOfPatientIDs;
+  return issuers.size() == 1 ? issuers[0] : std::string();
+}
+
 }  // namespace station

@@ -87,5 +87,7 @@ Sql FindablePatients(DbClient& db, int user_id);
 Sql AmongFewFindablePatients(DbClient& db, const TDetailedUser& user);
 // Whether the user may enter something new for a patient, and so learn the patient's name.
 bool FindsPatient(DbClient& db, int user_id, int internal_patient_id);
+// The issuer of all patients whom the user finds. Empty for users who find those of several.
+std::string OnlyIssuer(DbClient& db, int user_id);
 
 }  // namespace station

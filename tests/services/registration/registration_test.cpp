@@ -583,6 +583,28 @@ TEST_F(RegistrationTest, AnIDThatSomebodyHasIsNotMadeForANewcomer) {
   EXPECT_EQ(Save(admin_, newcomer).ErrorMessage, "");
 }
 
+TEST_F(RegistrationTest, ADeskOfOneIssuerFindsWhomItHasRegisteredByNumber) {
+  Execute("UPDATE GROUPLIST SET ACCESSTYPE = 4 WHERE GROUPNAME = 'CLERK'");
+  Execute(
+      "INSERT INTO GROUPISSUEROFPATIENTIDS (GROUPID, ISSUEROFPATIENTID)"
+      " SELECT GROUPID, 'TOWN' FROM GROUPLIST WHERE GROUPNAME = 'CLERK'");
+  const ServiceConnection clerk = LogIn("CLERK");
+  CoPatientRegistrationInfoService desk(clerk);
+  Patient typed;
+  typed.PatientID = "7";
+  typed.LastName = "Doe";
+  Patient registered = typed, found;
+  EXPECT_EQ(Save(clerk, registered).ErrorMessage, "");
+  EXPECT_THAT(desk.GetPatientList("Doe", ""), SizeIs(1));
+  TDBPostResultInfo result;
+  desk.AddPatientAndCheckConflict(typed, "", "", found, result);
+  EXPECT_EQ(found.InternalPatientID, registered.InternalPatientID);
+  int type = 0;
+  desk.AutoDetectPatientConflict(typed, "", "", found, 0, type);
+  EXPECT_EQ(found.InternalPatientID, registered.InternalPatientID);
+  EXPECT_EQ(Save(admin_, typed).ErrorMessage, "") << "of the practice's usual issuer";
+}
+
 TEST_F(RegistrationTest, UsersWithOnlyTheirOwnStudiesTouchNobodyElsesRecords) {
   AddUser("REFERRER");
   Execute("UPDATE GROUPLIST SET ACCESSTYPE = 1 WHERE GROUPNAME = 'REFERRER'");
