@@ -358,6 +358,7 @@ TEST_F(RightsTest, NobodyTakesAHiddenStudy) {
   reader.LastName = "smith";
   TZRVersionUIDList versions;
   versions.Add().UID = Uid(2);
+  versions[0].Version = 1'000'000;  // nobody has changed it since
   std::string name;
   EXPECT_FALSE(
       smith.AssignStudiesToUser(sptReadingPhysician, smith_id, Uid(2), "", "", false, name));
