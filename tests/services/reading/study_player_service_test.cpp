@@ -694,6 +694,17 @@ TEST_F(StudyPlayerServiceTest, NobodyTakesAStudyThatAnotherReadsOrHasChanged) {
   const TZRVersionUIDList own = Seen({2});
   Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 120, CHANGEDBYSESSION = 'STATION'");
   EXPECT_EQ(give_back(own), 0) << "more of its images have arrived";
+
+  for (const int study : {1, 2}) {
+    Insert("STUDYGROUP", {{"INTERNALSTUDYID", study}, {"PRIMARYINTERNALSTUDYID", 1}});
+  }
+  EXPECT_EQ(take(Seen({2})), 37) << "it is read together with the one that is open";
+  EXPECT_THAT(ListOf("ben"), IsEmpty());
+  players_ = CoStudyPlayerService(LogIn("anna"));
+  EXPECT_TRUE(Assign(anna, 2));
+  EXPECT_TRUE(CoRISStudyInfoService(LogIn("admin"))
+                  .GetStudyReadingPhysicianStatusInfo(Uid(2))
+                  .CurrentStudyOpenedByReadingPhysician);
 }
 
 TEST_F(StudyPlayerServiceTest, APlayerIsRestoredWithTimeAndFacility) {
