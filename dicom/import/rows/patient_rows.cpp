@@ -103,7 +103,7 @@ class PatientStep : public ImportStep {
 
   DbRow NewRow() const;
   bool IsRegistered() const;
-  bool IsSettled() const;
+  bool IsUsers() const;
   Precedence WhoWins() const;
   bool IsFromDevice() const { return !arrival_.options.is_copy && !arrival_.options.process_all; }
   std::optional<Newcomer> CorrectPatientID();
@@ -137,16 +137,17 @@ bool PatientStep::IsRegistered() const {
          IsRegisteredElsewhere(1, "S.INTERNALPATIENTID", row_.AsInteger("INTERNALPATIENTID"));
 }
 
-// Whether the object only completes the row, however new it is.
-bool PatientStep::IsSettled() const {
-  return found_.has_old_identity || RepeatsWhatWasShown() || is_registered_ ||
+// Whether the row says what users have entered.
+bool PatientStep::IsUsers() const {
+  return is_registered_ ||
          IsCorrected(1, "S.INTERNALPATIENTID", row_.AsInteger("INTERNALPATIENTID"));
 }
 
 Precedence PatientStep::WhoWins() const {
   if (!row_.IsStored()) return kObjectFirst;
   if (found_.names_former_patient || found_.is_only_added) return kRowStays;
-  return IsSettled() ? kRowFirst : Compare(row_, "PATIENTTIMESTAMP");
+  const bool is_settled = found_.has_old_identity || RepeatsWhatWasShown() || IsUsers();
+  return is_settled ? kRowFirst : Compare(row_, "PATIENTTIMESTAMP");
 }
 
 // A newer object may bring the right ID, but none that the patient has had before. The patient
@@ -253,8 +254,7 @@ void PatientStep::ExchangeContact(Precedence precedence) {
   // Many devices write "O" where nobody has entered anything. A user who means it corrects the
   // patient.
   if (!arrival_.options.process_all) {
-    const bool is_unknown =
-        row_.AsString("SEX") == "O" && precedence.row_may_change && !IsSettled();
+    const bool is_unknown = row_.AsString("SEX") == "O" && precedence.row_may_change && !IsUsers();
     for_sex.object_wins = sex != "O" && (precedence.object_wins || is_unknown);
   }
   if (Exchange(row_, "SEX", sex, for_sex)) changes_.Set(attribute.PatientsSex, sex);

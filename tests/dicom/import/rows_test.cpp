@@ -210,6 +210,21 @@ TEST_F(ImportRowsTest, AnOlderImageTellsTheSexThatADeviceHasLeftOpen) {
   Import(*older);
   EXPECT_EQ(Rows("SELECT SEX FROM PATIENTMODULE"), "F");
   EXPECT_EQ(older->PatientAttribute.PatientsSex(), "F");
+
+  for (const char* merge :
+       {"INSERT INTO PATIENTMODULE (INTERNALPATIENTID, PATIENTID, HL7UPDATED)"
+        " SELECT INTERNALPATIENTID + 1, 'P7', 'N' FROM PATIENTMODULE",
+        "UPDATE PATIENTMODULE SET SEX = 'O'",
+        "EXECUTE PROCEDURE MERGEPATIENTS((SELECT MIN(INTERNALPATIENTID) FROM PATIENTMODULE),"
+        " (SELECT MAX(INTERNALPATIENTID) FROM PATIENTMODULE), 'ADMIN')"}) {
+    DbStatement(connection_, merge).Execute();
+  }
+  const auto of_merged = MakeObject(3);
+  of_merged->StudyAttribute.StudyInstanceUID = "1.2.4";
+  of_merged->StudyAttribute.AccessionNumber = "A78";
+  of_merged->SeriesAttribute.SeriesInstanceUID = "1.2.4.1";
+  Import(*of_merged);
+  EXPECT_EQ(Rows("SELECT SEX FROM PATIENTMODULE"), "F");
 }
 
 TEST_F(ImportRowsTest, AnAddressIsNotMadeOfTwo) {
