@@ -77,6 +77,7 @@ void RecordExam(const ServiceConnection& connection, const std::string& exam) {
               {{{"STUDYINSTANCEUID", study},
                 {"DIAGCODENAME", "new " + exam},
                 {"DIAGMODIFIEDDATE", NowUTC()}},
+               {{"STUDYINSTANCEUID", study}, {"DIAGCODENAME", "A00"}},
                {{"STUDYINSTANCEUID", study}, {"DIAGCODENAME", "A00"}}},
               "DIAGCODEID");
   program.Add("PatientAllergiesProvider",
