@@ -52,7 +52,7 @@ class TPatientReminderTemplateService : public TZRSecureRemoteADODataModule,
                                         public IPatientReminderTemplateService {
  public:
   TPatientReminderTemplateInfoList GetReminderTemplates() override {
-    return ReadReminderTemplates(*this, {"ORDER BY T.TEMPLATENAME"});
+    return ReadReminderTemplates(*this, {"ORDER BY T.TEMPLATENAME COLLATE UNICODE_CI_AI"});
   }
 
   TDBPostResultInfo PostReminderTemplates(

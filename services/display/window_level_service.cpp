@@ -38,9 +38,10 @@ class TWindowLevelService : public TZRSecureRemoteADODataModule, public IWindowL
     } else if (IsAdmin && HasRight("ISADMIN")) {
       whose = {"IN (%s)", Sql(kColleaguesSql, user, user)};
     }
-    ColorMappingList = Rows<TColorMapInfoList>(
-        *this,
-        "SELECT NAME AS COLORMAPNAME, PALETTEID AS COLORMAPID FROM COLORMAPPING ORDER BY NAME");
+    ColorMappingList =
+        Rows<TColorMapInfoList>(*this,
+                                "SELECT NAME AS COLORMAPNAME, PALETTEID AS COLORMAPID FROM "
+                                "COLORMAPPING ORDER BY NAME COLLATE UNICODE_CI_AI");
     UserList = Rows<TUserInfoList>(
         *this, Sql("SELECT USERID AS INTERNALUSERID, USERNAME FROM USERLIST WHERE USERID %s"
                    " ORDER BY USERNAME COLLATE UNICODE_CI_AI",

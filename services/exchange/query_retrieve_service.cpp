@@ -114,10 +114,10 @@ class TQueryRetrieveService : public TZRSecureRemoteADODataModule, public IQuery
   }
 
   TZRDicomServiceInfoList GetQueryServiceList() override {
-    return Rows<TZRDicomServiceInfoList>(
-        *this,
-        "SELECT L.SERVICEID, L.SERVICENAME FROM QUERYSERVICE Q"
-        " JOIN SERVICELIST L ON L.SERVICEID = Q.SERVICEID ORDER BY L.SERVICENAME");
+    return Rows<TZRDicomServiceInfoList>(*this,
+                                         "SELECT L.SERVICEID, L.SERVICENAME FROM QUERYSERVICE Q"
+                                         " JOIN SERVICELIST L ON L.SERVICEID = Q.SERVICEID ORDER "
+                                         "BY L.SERVICENAME COLLATE UNICODE_CI_AI");
   }
   bool GetUseDicomGet(int ServiceID) override {
     return Value<bool>(*this,

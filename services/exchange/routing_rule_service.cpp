@@ -107,7 +107,8 @@ class TRoutingRuleService : public TZRSecureRemoteADODataModule, public IRouting
     ModalityList = Rows<TModalityList>(
         *this, "SELECT MODKEY AS MODALITYNAME FROM MODALITYVALUES ORDER BY MODKEY");
     BodyPartList = Rows<TBodyPartList>(
-        *this, "SELECT NAME AS BODYPARTNAME FROM BODYPARTSVALUES ORDER BY NAME");
+        *this,
+        "SELECT NAME AS BODYPARTNAME FROM BODYPARTSVALUES ORDER BY NAME COLLATE UNICODE_CI_AI");
     StatusList = Rows<TStatusSummaryListInfo>(
         *this,
         "SELECT STATUS AS STATUSNAME, STATUSORDER FROM STUDYSTATUSVALUES ORDER BY STATUSORDER");
@@ -235,7 +236,8 @@ class TRoutingRuleService : public TZRSecureRemoteADODataModule, public IRouting
   TZRDicomServiceInfoList Stations(SqlName service) {
     return Rows<TZRDicomServiceInfoList>(
         *this,
-        Sql("SELECT S.SERVICENAME FROM SERVICELIST S WHERE %s ORDER BY S.SERVICENAME",
+        Sql("SELECT S.SERVICENAME FROM SERVICELIST S WHERE %s ORDER BY S.SERVICENAME COLLATE "
+            "UNICODE_CI_AI",
             HasRight("ISSYSWIDEADMIN") ? Sql("S.SERVICEID IN (SELECT SERVICEID FROM %s)", service)
                                        : IsVisibleStation(SessionUserID())));
   }

@@ -71,7 +71,8 @@ void SaveDetails(DbClient& db, const TMailboxInfo& mailbox) {
 }  // namespace
 
 TMailboxInfoList ReadMailboxSummaries(DbClient& db, const Sql& condition) {
-  return ReadAll(db, kMailboxes, {"WHERE %s ORDER BY T.MAILBOXNAME", condition});
+  return ReadAll(db, kMailboxes,
+                 {"WHERE %s ORDER BY T.MAILBOXNAME COLLATE UNICODE_CI_AI", condition});
 }
 
 TMailboxInfoList ReadMailboxes(DbClient& db, const Sql& condition) {

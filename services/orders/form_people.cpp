@@ -43,7 +43,8 @@ constexpr const char* kFacilitiesSql = R"(
            F.EMAIL
       FROM GET_USERFACILITIES(?) U
       JOIN FACILITIES F ON F.INTERNALFACILITYID = U.INTERNALFACILITYID
-     WHERE ? = 'N' OR F.REFERRING IS DISTINCT FROM 'N')";
+     WHERE ? = 'N' OR F.REFERRING IS DISTINCT FROM 'N'
+     ORDER BY F.FACILITYNAME COLLATE UNICODE_CI_AI)";
 
 // The user's only one. Physicians refer and advise from a practice.
 constexpr const char* kOnlyFacilitySql = R"(
@@ -80,10 +81,8 @@ std::vector<StudyPerson> PeopleOf(DbClient& db, int study) {
   }
   for (auto& [role, person] : people) {
     const bool refers = role == sptReferringPhysician || role == sptConsultingPhysician;
-    person.PhysicianFacilityList =
-        Sorted(Rows<TUserFacilityArray>(
-                   db, BoundSql{kFacilitiesSql, {person.InternalUserID, refers ? "Y" : "N"}}),
-               &TUserFacilityInfo::FacilityName);
+    person.PhysicianFacilityList = Rows<TUserFacilityArray>(
+        db, BoundSql{kFacilitiesSql, {person.InternalUserID, refers ? "Y" : "N"}});
     person.PhysicianIssuerList = Column<StringArray>(
         db, {"SELECT ISSUEROFPATIENTID FROM GROUPISSUEROFPATIENTIDS WHERE GROUPID = ?"
              " ORDER BY ISSUEROFPATIENTID",

@@ -75,7 +75,8 @@ class TRISStudyTypesService : public TZRSecureRemoteADODataModule, public IRISSt
                                   TRISStudyTypeDetailInfoList& RISStudyTypeDetailInfoList,
                                   TModalityList& ModalityList, TBodyPartList& BodyPartList,
                                   TLateralityList& LateralityList) override {
-    RISStudyTypeInfoList = ReadAll(*this, kTypes, {"ORDER BY T.STUDYTYPECODE"});
+    RISStudyTypeInfoList =
+        ReadAll(*this, kTypes, {"ORDER BY T.STUDYTYPECODE COLLATE UNICODE_CI_AI"});
     for (TRISStudyTypeInfo& type : RISStudyTypeInfoList) {
       if (type.LateralityID == 0) type.LateralityID = -1;
     }
@@ -84,9 +85,10 @@ class TRISStudyTypesService : public TZRSecureRemoteADODataModule, public IRISSt
     ModalityList = Rows<TModalityList>(*this,
                                        "SELECT MODALITYID AS INTERNALMODALITYID, MODALITYNAME"
                                        " FROM MODALITIES ORDER BY MODALITYNAME");
-    BodyPartList = Rows<TBodyPartList>(*this,
-                                       "SELECT BODYPARTID AS INTERNALBODYPARTID, BODYPARTNAME"
-                                       " FROM BODYPARTS ORDER BY BODYPARTNAME");
+    BodyPartList =
+        Rows<TBodyPartList>(*this,
+                            "SELECT BODYPARTID AS INTERNALBODYPARTID, BODYPARTNAME"
+                            " FROM BODYPARTS ORDER BY BODYPARTNAME COLLATE UNICODE_CI_AI");
     LateralityList =
         Rows<TLateralityList>(*this,
                               "SELECT LATERALITYID AS INTERNALLATERALITYID, LATERALITYNAME"

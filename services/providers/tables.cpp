@@ -31,7 +31,8 @@ const ServiceRegistration<PublishedLists<IAttributesProviderService, kNoLists>> 
     "AttributesProviderService"};
 
 const std::vector<ProviderDefinition> kColorMapping{
-    {.name = "ColorMappingProvider", .sql = "SELECT * FROM COLORMAPPING ORDER BY NAME"},
+    {.name = "ColorMappingProvider",
+     .sql = "SELECT * FROM COLORMAPPING ORDER BY NAME COLLATE UNICODE_CI_AI"},
     {.name = "ColorPaletteProvider",
      .sql = "SELECT * FROM COLORPALETTE WHERE PALETTEID = :PALETTEID ORDER BY GRAYVALUE"},
     {.name = "ColorPaletteDisplayProvider",

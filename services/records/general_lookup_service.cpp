@@ -19,7 +19,8 @@ struct ValueList {
 };
 constexpr ValueList kValues[] = {
     {&TGeneralLookupInfo::Modalities, "SELECT MODKEY FROM MODALITYVALUES ORDER BY MODKEY"},
-    {&TGeneralLookupInfo::BodyParts, "SELECT NAME FROM BODYPARTSVALUES ORDER BY NAME"},
+    {&TGeneralLookupInfo::BodyParts,
+     "SELECT NAME FROM BODYPARTSVALUES ORDER BY NAME COLLATE UNICODE_CI_AI"},
     {&TGeneralLookupInfo::Lateralities, "SELECT NAME FROM LATERALITYVALUES ORDER BY NAME"},
     {&TGeneralLookupInfo::Institutions,
      "SELECT FACILITYNAME FROM FACILITIES ORDER BY FACILITYNAME COLLATE UNICODE_CI_AI"},

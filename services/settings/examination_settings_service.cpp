@@ -51,7 +51,8 @@ class TExaminationSettingsInfoService : public TZRSecureRemoteADODataModule,
                                         public IExaminationSettingsInfoService {
  public:
   TBodyPartList GetAllBodyParts() override {
-    return ReadAll(*this, kBodyParts, {"WHERE T.BODYPARTID >= 0 ORDER BY T.BODYPARTNAME"});
+    return ReadAll(*this, kBodyParts,
+                   {"WHERE T.BODYPARTID >= 0 ORDER BY T.BODYPARTNAME COLLATE UNICODE_CI_AI"});
   }
   TLateralityList GetAllLateralities() override {
     return ReadAll(*this, kLateralities, {"ORDER BY LATERALITYNAME"});

@@ -529,9 +529,10 @@ TEST_F(WorklistQueryTest, OpensWhatWasChosenLast) {
   Execute("DELETE FROM ROLEWORKLIST");
   AddRoleWorklist(role, "CT");
   AddRoleWorklist(role, "Arrived");
-  AddUserWorklist(smith, "Mine");
+  for (const char* name : {"Mine", "Übersicht", "angio"}) AddUserWorklist(smith, name);
   EXPECT_EQ(opened(""), "*Arrived");
-  EXPECT_EQ(Open(front_end, "*CT").AllWorklists, (StringArray{"Mine", "*Arrived", "*CT"}));
+  EXPECT_EQ(Open(front_end, "*CT").AllWorklists,
+            (StringArray{"angio", "Mine", "Übersicht", "*Arrived", "*CT"}));
 
   AddUserWorklist(smith, " Behind a blank");
   TWorklistReaderRequest request;
