@@ -328,13 +328,14 @@ static std::optional<NamedPatient> FindNamed(DbConnection& connection,
 
 // What a patient has arrived with. OTHERID is any ID of the patient, so that rows come repeatedly.
 static const DbTable kFormerIdentity(
-    "(SELECT H.*, P.MIDDLENAME, P.NAMEPREFIX, P.NAMESUFFIX, O.PATIENTID AS OTHERID"
+    "(SELECT H.*, P.MIDDLENAME, P.NAMEPREFIX, P.NAMESUFFIX, O.PATIENTID AS OTHERID,"
+    " O.ISBORROWED AS ISOTHERBORROWED"
     " FROM PATIENTIDHISTORY H"
     " JOIN PATIENTIDHISTORY O ON O.INTERNALPATIENTID = H.INTERNALPATIENTID"
     " LEFT JOIN PATIENTMODULE P ON P.INTERNALPATIENTID = H.INTERNALPATIENTID)",
     {"INTERNALPATIENTID"},
     "INTERNALPATIENTID, FAMILYNAME, GIVENNAME, BIRTHDATE,"
-    " MIDDLENAME, NAMEPREFIX, NAMESUFFIX");
+    " MIDDLENAME, NAMEPREFIX, NAMESUFFIX, ISOTHERBORROWED");
 
 // Whether a device may write one name for the other if the ID is the same. Each has its own way to
 // share out the words among last, first and middle name, title and suffix.
@@ -361,10 +362,22 @@ std::optional<int> FindKnownPatient(DbConnection& connection,
   const std::vector<DbRow> identities = DbRow::List(
       connection, kFormerIdentity, "OTHERID = :ID AND COALESCE(FAMILYNAME, GIVENNAME) IS NOT NULL",
       {{"ID", ZRUpperCase(arrived.PatientID)}});
+  // An ID that a device has used for several people, such as "0", says little: then only the birth
+  // date tells whether "Lee, Min Ho" is "Lee, Min".
+  const bool is_shared = std::ranges::any_of(
+      identities, [](const DbRow& former) { return !former.IsNull("ISOTHERBORROWED"); });
   std::vector<Name> spellings;
   for (const DbRow& former : identities) {
     const Name spelling{former.AsString("FAMILYNAME"), former.AsString("GIVENNAME")};
-    if (MayBeWrittenAs(former, names, arrived) && std::ranges::count(spellings, spelling) == 0) {
+    const bool is_meant =
+        is_shared && !IsBornWith(former, arrived).value_or(false)
+            ? std::ranges::any_of(names,
+                                  [&](const Name& name) {
+                                    return IsSpelledAlike(name.last, spelling.last) &&
+                                           IsSpelledAlike(name.first, spelling.first);
+                                  })
+            : MayBeWrittenAs(former, names, arrived);
+    if (is_meant && std::ranges::count(spellings, spelling) == 0) {
       spellings.push_back(spelling);
     }
   }

@@ -765,6 +765,7 @@ std::optional<int> RowSearch::PatientOfPlannedExam() const {
   if (!own.PatientID.empty()) return patient;
   // The name has to be one that would do with the ID, too.
   const auto row = FindPatient(connection_, patient);
+  if (!row) throw EDicomDB("The patient has been deleted or merged");
   arrived.PatientID = row->AsString("PATIENTID");
   arrived.IssuerOfPatientID = row->AsString("ISSUEROFPATIENTID");
   return FindKnownPatient(connection_, arrived) == patient ? std::optional(patient) : std::nullopt;

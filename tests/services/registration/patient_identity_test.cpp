@@ -343,6 +343,16 @@ TEST_F(ArrivingTest, ImagesUnderTheNameOfAMergedRegistrationRenameNobody) {
   }
 }
 
+TEST_F(ArrivingTest, AnIDThatADeviceGivesToAllTellsNothingOfWhoHasASimilarName) {
+  Arrive("0", "CLINIC", "JONES^TOM", "");
+  const int maria = Arrive("0", "CLINIC", "GARCÍA^MARÍA", "19600131");
+  for (const char* other : {"GARCIA LOPEZ^MARIA JOSE", "GARCIA^M", "GARCIA^MARIA ANA"}) {
+    EXPECT_NE(Arrive("0", "CLINIC", other, ""), maria) << other;
+  }
+  EXPECT_EQ(Arrive("0", "CLINIC", "GARCIA^MARIA", ""), maria);
+  EXPECT_EQ(Arrive("0", "CLINIC", "DR. GARCIA^MARIA", "19600131"), maria);
+}
+
 TEST_F(ArrivingTest, AMergeByMistakeKeepsNoImagesWhoseDeviceWritesTheNameOtherwise) {
   const int other = Arrive("P1", "CLINIC", "MÜLLER^ANNA", "19800131");
   int key = 70;
