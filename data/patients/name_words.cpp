@@ -56,8 +56,16 @@ bool HasAll(const std::vector<std::string>& words, const std::vector<std::string
 }  // namespace
 
 bool HasWordsOf(const std::string& a, const std::string& b) {
-  const std::vector<std::string> of_a = PlainWords(a), of_b = PlainWords(b);
-  return of_a.empty() == of_b.empty() && (HasAll(of_a, of_b) || HasAll(of_b, of_a));
+  std::vector<std::string> of_a = PlainWords(a), of_b = PlainWords(b);
+  if (of_a.empty() != of_b.empty()) return false;
+  // A word that both have is no initial's: "Baby A" isn't the twin "Baby B".
+  std::erase_if(of_a, [&](const std::string& word) {
+    const auto same = std::ranges::find(of_b, word);
+    if (same == of_b.end()) return false;
+    of_b.erase(same);
+    return true;
+  });
+  return HasAll(of_a, of_b) || HasAll(of_b, of_a);
 }
 
 }  // namespace station

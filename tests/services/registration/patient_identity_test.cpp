@@ -353,6 +353,13 @@ TEST_F(ArrivingTest, AnIDThatADeviceGivesToAllTellsNothingOfWhoHasASimilarName) 
   EXPECT_EQ(Arrive("0", "CLINIC", "DR. GARCIA^MARIA", "19600131"), maria);
 }
 
+TEST_F(ArrivingTest, TwinsWithoutAFirstNameAreTwoPatients) {
+  for (const char* birth : {"20261230", ""}) {
+    const int first = Arrive("P1", "CLINIC", "SMITH^BABY A", birth);
+    EXPECT_NE(Arrive("P1", "CLINIC", "SMITH^BABY B", birth), first) << birth;
+  }
+}
+
 TEST_F(ArrivingTest, AMergeByMistakeKeepsNoImagesWhoseDeviceWritesTheNameOtherwise) {
   const int other = Arrive("P1", "CLINIC", "MÜLLER^ANNA", "19800131");
   int key = 70;
