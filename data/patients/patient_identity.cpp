@@ -337,18 +337,30 @@ static const DbTable kFormerIdentity(
     "INTERNALPATIENTID, FAMILYNAME, GIVENNAME, BIRTHDATE,"
     " MIDDLENAME, NAMEPREFIX, NAMESUFFIX, ISOTHERBORROWED");
 
-// Whether a device may write one name for the other if the ID is the same. Each has its own way to
-// share out the words among last, first and middle name, title and suffix.
+// What a device calls the patient, and how the record does. Some write the first name into the last
+// one, "DOE JANE", where the other name tells them apart.
+static std::pair<Name, Name> Divided(const Name& name, const DbRow& identity) {
+  TZRDicomName told{name.last, name.first};
+  TZRDicomName known{identity.AsString("FAMILYNAME"), identity.AsString("GIVENNAME")};
+  DivideName(told, known);
+  DivideName(known, told);
+  return {{told.FamilyName, told.GivenName}, {known.FamilyName, known.GivenName}};
+}
+
+// Whether a device may write one name for the other if the ID is the same. "Ann" may be the middle
+// name or stand behind the first one, and a title or "Jr" beside any of them.
 static bool MayBeWrittenAs(const DbRow& identity, const std::vector<Name>& names,
                            const TPatientRegistrationInfo& arrived) {
-  std::string known;
-  for (const char* const part :
-       {"FAMILYNAME", "GIVENNAME", "MIDDLENAME", "NAMEPREFIX", "NAMESUFFIX"}) {
-    known += identity.AsString(part) + " ";
-  }
-  const std::string others = " " + arrived.MiddleName + " " + arrived.Prefix + " " + arrived.Suffix;
+  const std::string titles = " " + arrived.Prefix + " " + arrived.Suffix;
+  const std::string known_titles =
+      " " + identity.AsString("NAMEPREFIX") + " " + identity.AsString("NAMESUFFIX");
   return std::ranges::any_of(names, [&](const Name& name) {
-    return HasWordsOf(name.last + " " + name.first + others, known);
+    const auto [told, known] = Divided(name, identity);
+    return (HasWordsOf(told.last, known.last) ||
+            HasWordsOf(told.last + titles, known.last + known_titles)) &&
+           (HasWordsOf(told.first, known.first) ||
+            HasWordsOf(told.first + " " + arrived.MiddleName + titles,
+                       known.first + " " + identity.AsString("MIDDLENAME") + known_titles));
   });
 }
 
