@@ -4,6 +4,7 @@
 
 #include "data/access/long_list.h"
 #include "data/patients/patient_identity.h"
+#include "foundation/text.h"
 #include "host/exceptions.h"
 #include "services/base/rows.h"
 #include "services/base/users.h"
@@ -102,7 +103,7 @@ std::string OpenStudyUIDIfVisible(DbClient& db, int user_id, const std::string& 
 }
 
 std::string ObjectUIDIfVisible(DbClient& db, int user_id, const std::string& sop_instance_uid) {
-  return SeesObject(db, user_id, sop_instance_uid) ? sop_instance_uid : "";
+  return SeesObject(db, user_id, sop_instance_uid) ? Trim(sop_instance_uid) : "";
 }
 
 }  // namespace station

@@ -390,6 +390,11 @@ TEST_F(ObjectStorageTest, AnObjectComesInTheWantedSyntaxWithItsCorrections) {
   const Binary bytes = storage_.GetObjectAndDBInfo(Wanted(ct_.SOPInstanceUID()), found);
   EXPECT_EQ(storage_.GetObjectByEnhancedDescriptor(Wanted(ct_.SOPInstanceUID() + ' ')), bytes)
       << "as files have a UID of odd length";
+  for (const char filler : {' ', '\0'}) {
+    const std::string filled = ct_.SOPInstanceUID() + filler;
+    EXPECT_TRUE(storage_.FindObject(filled));
+    EXPECT_TRUE(storage_.GetSeriesObjectDescription(filled).IsPresent());
+  }
   EXPECT_EQ(ReadDicomObject(std::span(bytes))->PatientAttribute.PatientsName(), "SMITH^JANE");
   EXPECT_EQ(found->VolumeID, "V1");
   {  // recorded anew from a file, whose time is before that
