@@ -1,9 +1,12 @@
 #include "data/access/client_dataset.h"
 
 #include <algorithm>
+#include <cmath>
 #include <compare>
 #include <string_view>
 
+#include "foundation/dates.h"
+#include "foundation/numbers.h"
 #include "foundation/text.h"
 #include "host/exceptions.h"
 
@@ -23,19 +26,40 @@ std::vector<DbValue> ValuesOf(const DataRow& row, const std::vector<std::string>
   return values;
 }
 
-// Numbers and dates may also be given as texts, as the row shows them.
+// Reads what a user has typed into a field. What is no number or date there stays a text, which the
+// database refuses.
+DbValue Typed(const std::string& text, DbType type) {
+  if (type == DbType::TextBlob || type == DbType::BinaryBlob) return text;
+  if (text.empty()) return {};
+  if (type == DbType::Date || type == DbType::Timestamp) {
+    const TDateTime date = ZRStrToDateTimeWithLocale(text);
+    return date == kNoDate ? DbValue(text) : date;
+  }
+  if (type != DbType::Integer && type != DbType::Float) return text;
+  try {
+    const double number = ZRStrToFloat(text);
+    if (type == DbType::Float) return number;
+    const auto whole = std::llrint(number);
+    return static_cast<double>(whole) == number ? DbValue(whole) : text;
+  } catch (const EConvertError&) {
+    return text;
+  }
+}
+
+// Numbers and dates may also be given as texts, as the row shows them, and numbers for texts.
 bool IsEqual(const DataRow& row, const std::string& field, const DbValue& wanted,
              LocateOptions options) {
   const DbValue& value = row[field];
   const auto* number = std::get_if<double>(&value.Get());
   const auto* whole = std::get_if<std::int64_t>(&wanted.Get());
   if (number && whole) return *number == static_cast<double>(*whole);
+  const bool is_text = std::holds_alternative<std::string>(value.Get());
   const auto* wanted_text = std::get_if<std::string>(&wanted.Get());
+  if (is_text && whole) return row.AsString(field) == std::to_string(*whole);
   if (value.IsNull() || !wanted_text) return value.Get() == wanted.Get();
   const std::string text = row.AsString(field);
   const std::string a = options.case_insensitive ? ZRUpperCase(text) : text;
   const std::string b = options.case_insensitive ? ZRUpperCase(*wanted_text) : *wanted_text;
-  const bool is_text = std::holds_alternative<std::string>(value.Get());
   return options.partial_key && is_text ? a.starts_with(b) : a == b;
 }
 
@@ -337,8 +361,7 @@ void TZRClientDataSet::Duplicate() {
 void TZRClientDataSet::Set(std::string_view field, DbValue value) {
   const std::size_t column = ColumnIndex(*data_.columns, field);
   const auto* text = std::get_if<std::string>(&value.Get());
-  const bool is_null = text && text->empty() && (*data_.columns)[column].type == DbType::Text;
-  Current().Set(column, is_null ? DbValue() : std::move(value));
+  Current().Set(column, text ? Typed(*text, (*data_.columns)[column].type) : std::move(value));
 }
 
 void TZRClientDataSet::Delete() {

@@ -94,7 +94,7 @@ class VEXDRA_EXPORTED TZRClientDataSet {
   // New rows become the current one.
   void Append();
   void Duplicate();
-  // An empty text becomes null.
+  // A text may also be a number or a date, as a user types them. An empty one becomes null.
   void Set(std::string_view field, DbValue value);
   void Delete();
   // Gives up the changes of the current row. A new one is gone, and the next one current.

@@ -157,6 +157,7 @@ TEST_P(ProvidersTest, EditedRowsAreWrittenAndCarryWhatTheDatabaseGaveThem) {
   EXPECT_EQ(rows->AsInteger("GRAYVALUE"), 2) << "the next one";
   rows.Append();
   rows.Set("GRAYVALUE", "7");  // as a user types it
+  rows.Set("RED", "");
   EXPECT_EQ(rows->AsInteger("GRAYVALUE"), 7);
   EXPECT_TRUE(rows->IsNull("COLORPALETTEID"));
   EXPECT_EQ(rows.ChangeCount(), 3);
@@ -627,6 +628,7 @@ TEST_P(ProvidersTest, ChangesThatAProviderDoesNotAllowAreRefused) {
 }
 
 TEST_P(ProvidersTest, RowsAreFoundByTheirValues) {
+  Execute("INSERT INTO COLORMAPPING (NAME) VALUES ('4711')");
   Execute("INSERT INTO COLORMAPPING (NAME) VALUES ('Cold*')");
   Execute("INSERT INTO COLORMAPPING (NAME) VALUES ('HÖLLE')");
   Execute("INSERT INTO COLORMAPPING (PALETTEID) VALUES (99)");
@@ -648,6 +650,7 @@ TEST_P(ProvidersTest, RowsAreFoundByTheirValues) {
     EXPECT_EQ(rows->AsString("NAME"), found ? "HÖLLE" : before) << name;
   }
   EXPECT_TRUE(rows.Locate({"NAME", "PALETTEID"}, {nullptr, 99}));
+  EXPECT_TRUE(rows.Locate({"NAME"}, {4711}));
   EXPECT_TRUE(rows.Lookup({"NAME"}, {"none"}, {"PALETTEID"}).empty());
   AddPalette(2);
   module.Palettes.CommandText = "SELECT RED * 1.5e0 AS WIDTH FROM COLORPALETTE";
@@ -659,6 +662,8 @@ TEST_P(ProvidersTest, RowsAreFoundByTheirValues) {
   module.Palettes.CommandText = "SELECT DATE '2026-12-21' AS BORN FROM COLORPALETTE";
   module.Palettes.Open();
   EXPECT_EQ(module.Palettes->AsString("BORN"), ZRDateToStr(module.Palettes->AsDateTime("BORN")));
+  module.Palettes.Set("BORN", "12/24/2026");
+  EXPECT_EQ(module.Palettes->AsDateTime("BORN"), EncodeDate(2026, 12, 24));
   EXPECT_TRUE(rows.Locate({"PALETTEID"}, {"99"}));
   EXPECT_EQ(rows->AsString("PALETTEID"), "99");
   EXPECT_FALSE(rows.ApplyFilter([](const DataRow& row) { return row.AsInteger("PALETTEID") < 0; }));
