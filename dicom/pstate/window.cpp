@@ -21,6 +21,10 @@ TLUTSequence ReadTable(const quennic::LookupTable& table, bool has_negative_valu
           std::move(entries)};
 }
 
+bool IsFineForTable(double width, double slope) {
+  return width < 128 && std::abs(slope) <= 0.5;
+}
+
 // States from before tables had windows of their own have one for all.
 static quennic::DVPSTableWindow TableWindow(quennic::TPresentationState& state,
                                             const quennic::DVPSSoftcopyVOI& voi,
@@ -127,10 +131,9 @@ void TZRPSAttribute::SetGammaVOILUT(double gamma) {
   constexpr char kRefusal[] = "Cannot set gamma VOI LUT to presentation state";
   const std::optional<TZRVOIWindow> window = VOIWindow();
   if (!window || !(gamma > 0) || !std::isfinite(gamma)) throw EPSException(kRefusal);
-  constexpr double kMostEntries = 0xFFFF, kGrays = 256;
+  constexpr double kMostEntries = 0xFFFF;
   const double width = std::rint(window->Width);
-  // Values that lie closer than 1, as in maps and doses, need more entries than whole numbers.
-  const bool is_fine = width < kGrays && NarrowestWindow(image_.get(), frame_) < 1;
+  const bool is_fine = IsFineForTable(width, NarrowestWindow(image_.get(), frame_));
   const int entries = is_fine ? 4096 : static_cast<int>(std::clamp(width, 2.0, kMostEntries));
   const double begin = std::rint(window->Center - window->Width / 2);
   const int first = static_cast<int>(std::clamp<double>(begin, -0x8000, 0xFFFF));

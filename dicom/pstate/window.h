@@ -32,5 +32,8 @@ std::optional<TZRVOIWindow> ReadVOI(quennic::TPresentationState& state,
 void SettleTableWindows(quennic::TPresentationState& state,
                         const TZRPSDisplayAttributes& attributes);
 TLUTSequence ReadTable(const quennic::LookupTable& table, bool has_negative_values);
+// Whether the values in a window lie so close, as in maps and doses, that a table, which names
+// whole ones, leaves few grays of them.
+bool IsFineForTable(double width, double slope);
 
 }  // namespace station

@@ -12,6 +12,7 @@
 #include "data/dicomtypes/dicom_errors.h"
 #include "dcmtk/dcmdata/dcpxitem.h"
 #include "dcmtk/dcmdata/dctk.h"
+#include "dicom/pstate/window.h"
 #include "dicomlib/pstate/lookup_table.h"
 #include "foundation/config/compression_settings.h"
 #include "foundation/config/config_main.h"
@@ -260,9 +261,7 @@ bool OfferTable(TZRImageAttribute& image, int frame, const BurntFrame& burnt) {
   const double steps = std::rint(shown.WindowWidth);
   if (is_own) return true;
   const bool falls = table.Entries().back() < table.Entries().front();
-  // Of values that lie closer than 1, as in maps, a table by whole ones leaves a few grays.
-  const bool is_fine = std::abs(image.Rescale(frame).Slope) < 1;
-  if (!(steps >= (is_fine ? 256 : 1))) return falls;
+  if (!(steps >= 1) || IsFineForTable(steps, image.Rescale(frame).Slope)) return falls;
 
   // Where an image has no values below 0, others take a table that begins there for one that begins
   // very high.

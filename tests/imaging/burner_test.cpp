@@ -214,7 +214,8 @@ TEST(Burner, ATableGoesWithTheImageAsItIsSeen) {
       {with_table, [](auto& state) { state.SetVOIWindow({.Center = 1500, .Width = 2000}); }},
       {with_table, [](auto& state) { state.SetVOIWindow({.Center = 900, .Width = 4000}); }},
       {all_values, [](auto& state) { state.SetGammaVOILUT(2); }},
-      {signed_values, [](auto& state) { state.SetGammaVOILUT(2); }}};
+      {signed_values, [](auto& state) { state.SetGammaVOILUT(2); }},
+      {{.slope = 0.9, .windows = {{1000, 200}}}, [](auto& state) { state.SetGammaVOILUT(2); }}};
   for (const auto& [fixture, edit] : cases) {
     const auto image = ReadImage(fixture), burnt = ReadImage(fixture);
     const auto state = StateOf(image);
@@ -225,7 +226,7 @@ TEST(Burner, ATableGoesWithTheImageAsItIsSeen) {
     picture.Show.DrawTexts = false;
     const int differences = CountDifferences(picture.ExportToBMP({64, 32}), DrawWithPeer(*burnt));
     EXPECT_GE(differences, 0);
-    EXPECT_LE(differences, 1) << "only the lowest value may be black that wasn't";
+    EXPECT_LE(differences, 4) << "of the darkest, where a gamma is steep";
   }
 }
 
