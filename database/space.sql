@@ -117,9 +117,11 @@ BEGIN
               WHERE EXISTS(SELECT 1 FROM STUDY_TRACKERS(T.MEMBER)))) THEN
     RETURN FALSE;
   -- The first exam of a group holds the reports of all. It may be a prior, and years older than the others.
+  -- An order whose images came with another one would keep that for ever: to delete it makes no room.
   IF (COUNT_REPORTS(INTERNALSTUDYID) > 0 AND
-      EXISTS(SELECT 1 FROM STUDYGROUP
-              WHERE PRIMARYINTERNALSTUDYID = :INTERNALSTUDYID AND INTERNALSTUDYID <> :INTERNALSTUDYID)) THEN
+      EXISTS(SELECT 1 FROM STUDYGROUP G
+              WHERE G.PRIMARYINTERNALSTUDYID = :INTERNALSTUDYID AND G.INTERNALSTUDYID <> :INTERNALSTUDYID
+                AND HAS_IMAGES(G.INTERNALSTUDYID))) THEN
     RETURN FALSE;
   RETURN NOT IS_STUDY_QUEUED(STUDYINSTANCEUID);
 END^

@@ -465,6 +465,19 @@ TEST_F(RoomTest, AReportStaysAsLongAsOneOfItsExams) {
   EXPECT_THAT(Studies(), testing::IsEmpty());
 }
 
+// One scan was made for both.
+TEST_F(RoomTest, AnOrderWithoutImagesKeepsNoScan) {
+  AddStoredStudy(1, 900);
+  AddStudy(2, "1", {{"STATUSORDER", 100}});
+  for (const int study : {1, 2}) {
+    Insert("STUDYGROUP", {{"INTERNALSTUDYID", study}, {"PRIMARYINTERNALSTUDYID", 1}});
+  }
+  Execute("UPDATE GENERALSERIES SET MODALITY = 'SR'");
+  Insert("SROBJECTS", {{"SOPINSTANCEUID", "1.4.1"}, {"DOCTYPEID", 1}, {"VERIFIED", "Y"}});
+  MakeRoomForOne();
+  EXPECT_THAT(Studies(), ElementsAre(2));
+}
+
 TEST_F(RoomTest, AStudyThatCantBePurgedKeepsNoOther) {
   AddStoredStudy(1, 4);
   AddStudy(2, "1", {{"INSERTIONDATETIME", Now()}});
