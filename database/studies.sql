@@ -697,19 +697,6 @@ BEGIN
           OR (:ONLYSIGNED IS NOT TRUE AND HAS_SOUND(T.MEMBER)));
 END^
 
--- When the study was read, in UTC. One whose signed report has come from another station was never just read here.
-CREATE OR ALTER FUNCTION TIME_READ (STUDY INTEGER)
-RETURNS TIMESTAMP
-AS
-  DECLARE ISREAD INTEGER;
-BEGIN
-  ISREAD = SYSTEM_SETTING('READ status value', 180);
-  RETURN (SELECT COALESCE(MAX(IIF(STATUSORDER = :ISREAD, GMTTIMESTAMP, NULL)), MIN(GMTTIMESTAMP))
-            FROM STUDYSTATUSTRANSITIONS
-           WHERE INTERNALSTUDYID = :STUDY AND ISTAKENBACK IS NULL
-             AND STATUSORDER BETWEEN :ISREAD AND SYSTEM_SETTING('READ status value highest in Workflow', 209));
-END^
-
 -- Whether somebody has asked for an amendment of the study's report, or that of another one of its group.
 CREATE OR ALTER FUNCTION IS_AMENDMENT_AWAITED (STUDY INTEGER)
 RETURNS BOOLEAN

@@ -33,7 +33,9 @@ constexpr const char* kStudyOfObjectSql = R"(
 constexpr const char* kStudySql = R"(
   SELECT S.STUDYINSTANCEUID, S.ACCESSIONNUMBER, S.PATIENTID, S.ISSUEROFPATIENTID, S.UTCOFFSET,
          S.STATUSORDER, S.PRIORITY,
-         TIME_READ(S.INTERNALSTUDYID) AS DATEREAD,
+         (SELECT MAX(T.GMTTIMESTAMP) FROM STUDYSTATUSTRANSITIONS T
+           WHERE T.INTERNALSTUDYID = S.INTERNALSTUDYID AND T.STATUSORDER = :READSTATUS
+             AND T.ISTAKENBACK IS NULL) AS DATEREAD,
          (SELECT FIRST 1 'Y' FROM READ_TOGETHER(S.INTERNALSTUDYID) T
            WHERE HAS_SOUND(T.MEMBER)) AS HASDICTATION,
          (SELECT FIRST 1 'Y' FROM READ_TOGETHER(S.INTERNALSTUDYID) T
@@ -105,7 +107,9 @@ bool IsOpenedBy(DbClient& db, int study, const std::string& reader) {
 }
 
 void AddStudy(DbClient& db, int study, int user_id, TDictStudyInfo& info) {
-  OpenQuery row(db, kStudySql, {{"STUDY", study}});
+  OpenQuery row(db, kStudySql,
+                {{"READSTATUS", StoredSetting<int>(db, "READ status value").value_or(180)},
+                 {"STUDY", study}});
   if (!row.Fetch()) return;
   RowReader(TDictStudyInfo::Type).Read(row, info);
   info.IsReadOnly = row["STATUSORDER"].AsInteger() >=

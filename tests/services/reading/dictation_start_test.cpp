@@ -118,7 +118,6 @@ TEST_F(DictationStartTest, OnlyAnOpenFindingCanBecomeCritical) {
   Execute("UPDATE PATIENTSTUDY SET PRIORITY = -10");
   EXPECT_FALSE(Begin(1).CanMarkCriticalStudy);
   Execute("UPDATE PATIENTSTUDY SET PRIORITY = 20, STATUSORDER = 200");
-  EXPECT_GT(Begin(1).DateRead, 40000) << "its signed report came from another station";
   EXPECT_FALSE(Begin(1).CanMarkCriticalStudy);
   EXPECT_TRUE(Begin(1).IsReadOnly);
   EXPECT_TRUE(Begin(1).CanAmend);
