@@ -11,6 +11,10 @@ FIND = """SELECT S.INTERNALSTUDYID, S.INTERNALPATIENTID, S.STUDYINSTANCEUID, G.S
   JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = G.INTERNALSTUDYID
   WHERE O.FILEEXISTS = 'Y' AND O.SOPINSTANCEUID = '%s'"""
 RECORDS = "PatientStudySeriesRecordService"
+SERIES_TEXTS = ["SeriesDescription", "BodyPartExamined"]
+PATIENT_TEXTS = ["Address", "AccountNumber"]
+TEXTS = SERIES_TEXTS + PATIENT_TEXTS + ["StudyDescription", "Comments", "ClinicalNotes", "Symptom",
+                                        "SuspectedDiagnosis", "ScheduledExamRoom"]
 NAMES = ["ADAMS-%d^ANN", "BAKER-%d^BEN", "COOPER-%d^CLARA"]
 
 
@@ -94,6 +98,13 @@ def save_study(station, study, **values):
                        AModifiedStudyRecord={**record, **values})["Result"]
 
 
+def save_series(station, study, **values):
+    record = station.ask(RECORDS, "GetSeriesRecordWithSeriesUID",
+                         ASeriesInstanceUID=study["SERIESINSTANCEUID"])["Result"]
+    station.ask(RECORDS, "SaveAndReturnUpdatedSeriesRecord",
+                AModifiedSeriesRecord={**record, **values})
+
+
 def rename(station, study, other, value):
     save_patient(station, study, Name={"LastName": f"NEW-{value}", "FirstName": "ANN"})
 
@@ -106,8 +117,19 @@ def correct_number(station, study, other, value):
     save_study(station, study, AccessionNumber=f"B{value}")
 
 
-def describe(station, study, other, value):
-    save_study(station, study, StudyDescription=f"Chest {value}" if value[0] > "2" else "")
+def correct(station, study, other, value):
+    """One of the texts, or empties it."""
+    column, text = TEXTS[int(value[0])], value if value[1] > "2" else ""
+    if column in SERIES_TEXTS:
+        save_series(station, study, **{column: text})
+    elif column in PATIENT_TEXTS:
+        save_patient(station, study, **{column: text})
+    else:
+        save_study(station, study, **{column: text})
+
+
+def refer(station, study, other, value):
+    save_study(station, study, ReferringPhysician={"LastName": f"GREY-{value}"})
 
 
 def give_to_other(station, study, other, value):
@@ -143,10 +165,7 @@ def merge_with_order(station, study, other, value):
 
 
 def move_series(station, study, other, value):
-    record = station.ask(RECORDS, "GetSeriesRecordWithSeriesUID",
-                         ASeriesInstanceUID=study["SERIESINSTANCEUID"])["Result"]
-    station.ask(RECORDS, "SaveAndReturnUpdatedSeriesRecord",
-                AModifiedSeriesRecord={**record, "InternalStudyID": other["INTERNALSTUDYID"]})
+    save_series(station, study, InternalStudyID=other["INTERNALSTUDYID"])
 
 
 def delete_study(station, study, other, value):
@@ -155,7 +174,7 @@ def delete_study(station, study, other, value):
 
 
 USERS = {each.__name__: each for each in [
-    rename, give_new_id, correct_number, describe, give_to_other, give_to_new, merge_patients,
+    rename, give_new_id, correct_number, correct, refer, give_to_other, give_to_new, merge_patients,
     merge_studies, merge_with_order, move_series, delete_study]}
 NEED_TWO = {"give_to_other": "INTERNALPATIENTID", "merge_patients": "INTERNALPATIENTID",
             "merge_studies": "INTERNALSTUDYID", "move_series": "INTERNALSTUDYID"}
