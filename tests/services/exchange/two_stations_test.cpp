@@ -1048,6 +1048,35 @@ TEST_F(TwoStationsTest, WhatEitherDeskHasRegisteredLaterCountsAtBoth) {
   }
 }
 
+// Of two who came without a name, a user finds out who they are.
+TEST_F(TwoStationsTest, WhoeverIsIdentifiedAfterTheExamGetsTheAllergiesThatTheOtherDeskKnows) {
+  for (const std::string patient : {"P1", "P2"}) second_.Change(Register(patient, "JANE"));
+  second_.Change(
+      "INSERT INTO PATIENTALLERGIES (INTERNALPATIENTID, ALLERGYNAME, STATUS)"
+      " SELECT INTERNALPATIENTID, 'LATEX', 'A' FROM PATIENTMODULE");
+  first_.Start();
+  second_.Start();
+  for (const std::string number : {"1", "2"}) {
+    Store(first_, {.PatientID = "T" + number,
+                   .PatientsName = "TRAUMA",
+                   .StudyInstanceUID = "1.2." + number,
+                   .SeriesInstanceUID = "1.2." + number + ".1"});
+  }
+  Settle();
+  first_.Stop(SIGTERM);
+  first_.Change(
+      "UPDATE PATIENTMODULE SET PATIENTID = 'P1', FAMILYNAME = 'DOE', GIVENNAME = 'JANE',"
+      " HL7UPDATED = 'Y' WHERE PATIENTID = 'T1'");
+  first_.Change(Register("P2", "JANE"));
+  first_.Change(Give("1.2.2", "P2"));
+  first_.Start();
+  Settle();
+  first_.Stop(SIGTERM);
+  EXPECT_EQ(first_.Read("SELECT PATIENTID, ALLERGYNAME FROM PATIENTMODULE"
+                        " JOIN PATIENTALLERGIES USING (INTERNALPATIENTID) ORDER BY 1"),
+            "P1 LATEX; P2 LATEX");
+}
+
 // Each desk and reader enters something else while the line is down.
 TEST_F(TwoStationsTest, WhatIsEnteredAtEitherIsKnownAtBothAndOutlastsLaterImages) {
   first_.Start();
