@@ -47,20 +47,19 @@ DbValue Typed(const std::string& text, DbType type) {
 }
 
 // Numbers and dates may also be given as texts, as the row shows them, and numbers for texts.
-bool IsEqual(const DataRow& row, const std::string& field, const DbValue& wanted,
-             LocateOptions options) {
-  const DbValue& value = row[field];
+bool IsEqual(const DataRow& row, std::size_t column, const DbValue& wanted, LocateOptions options) {
+  const DbValue& value = row[column];
   const auto* number = std::get_if<double>(&value.Get());
   const auto* whole = std::get_if<std::int64_t>(&wanted.Get());
   if (number && whole) return *number == static_cast<double>(*whole);
-  const bool is_text = std::holds_alternative<std::string>(value.Get());
+  const auto* text = std::get_if<std::string>(&value.Get());
   const auto* wanted_text = std::get_if<std::string>(&wanted.Get());
-  if (is_text && whole) return row.AsString(field) == std::to_string(*whole);
+  if (text && whole) return *text == std::to_string(*whole);
   if (value.IsNull() || !wanted_text) return value.Get() == wanted.Get();
-  const std::string text = row.AsString(field);
-  const std::string a = options.case_insensitive ? ZRUpperCase(text) : text;
+  const std::string shown = text ? *text : row.AsString(row.Columns()[column].name);
+  const std::string a = options.case_insensitive ? ZRUpperCase(shown) : shown;
   const std::string b = options.case_insensitive ? ZRUpperCase(*wanted_text) : *wanted_text;
-  return options.partial_key && is_text ? a.starts_with(b) : a == b;
+  return options.partial_key && text ? a.starts_with(b) : a == b;
 }
 
 bool IsThere(const DataRow& row) {
@@ -296,8 +295,10 @@ std::size_t TZRClientDataSet::Find(std::size_t from) const {
 std::size_t TZRClientDataSet::Find(const std::vector<std::string>& fields,
                                    const std::vector<DbValue>& values,
                                    LocateOptions options) const {
+  std::vector<std::size_t> columns;
   for (const std::string& field : fields) {
-    const DbType type = (*data_.columns)[ColumnIndex(*data_.columns, field)].type;
+    columns.push_back(ColumnIndex(*data_.columns, field));
+    const DbType type = (*data_.columns)[columns.back()].type;
     if (type == DbType::TextBlob || type == DbType::BinaryBlob) {
       throw EZRClientDSError("Field '" + field + "' is of an unsupported type");
     }
@@ -305,10 +306,10 @@ std::size_t TZRClientDataSet::Find(const std::vector<std::string>& fields,
   std::size_t row = Find(0);
   for (; row < data_.rows.size(); row = Find(row + 1)) {
     bool is_equal = true;
-    for (std::size_t i = 0; i < fields.size() && is_equal; ++i) {
-      const bool partial = options.partial_key && i + 1 == fields.size();
+    for (std::size_t i = 0; i < columns.size() && is_equal; ++i) {
+      const bool partial = options.partial_key && i + 1 == columns.size();
       is_equal =
-          IsEqual(data_.rows[row], fields[i], values.at(i), {options.case_insensitive, partial});
+          IsEqual(data_.rows[row], columns[i], values.at(i), {options.case_insensitive, partial});
     }
     if (is_equal) break;
   }

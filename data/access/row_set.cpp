@@ -1,8 +1,6 @@
 #include "data/access/row_set.h"
 
 #include <algorithm>
-#include <charconv>
-#include <cmath>
 #include <iterator>
 #include <limits>
 #include <stdexcept>
@@ -16,12 +14,6 @@ namespace {
 double Number(const DbValue& value) {
   if (const auto* whole = std::get_if<std::int64_t>(&value.Get())) {
     return static_cast<double>(*whole);
-  }
-  if (const auto* text = std::get_if<std::string>(&value.Get())) {  // the database takes it, too
-    double number = 0;
-    const char* const end = text->data() + text->size();
-    const auto [stop, error] = std::from_chars(text->data(), end, number);
-    return error == std::errc() && stop == end && std::isfinite(number) ? number : 0;
   }
   const auto* number = std::get_if<double>(&value.Get());
   return number ? *number : 0;
