@@ -86,6 +86,11 @@ void NoteList(const std::string& session, const RecordTable& table, int internal
   for (const RecordPointer& record : records.Elements()) {
     latest.records[table.Key(*record.Get())] = record;
   }
+  // What the session has added, and others have removed, isn't shown any more. If it comes again,
+  // the user has entered it once more.
+  for (auto& [key, record] : latest.records) {
+    if (IsNew(table, key, record)) record = {};
+  }
   if (latest_lists.size() == kMostLists) latest_lists.pop_front();
   latest_lists.push_back(std::move(latest));
   ForgetOldRecords();

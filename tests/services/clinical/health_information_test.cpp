@@ -134,6 +134,16 @@ TEST_F(HealthInformationTest, AResultIsChangedAsAWholeAndARemovedOneStaysAway) {
   form.Add(removed);
   post(lab_, form);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTLABRESULT"), 2);
+
+  // A new one that the colleague removes can be entered once more by whoever has seen that.
+  TPatientLabResultInfoList again;
+  again.Add().TestCode = "4";
+  for (int i = 0; i < 2; ++i) {
+    lab_.GetPatientLabResults(7);
+    post(lab_, again);
+    EXPECT_EQ(colleague.GetPatientLabResults(7).size(), 1u);
+    post(colleague, {});
+  }
 }
 
 TEST_F(HealthInformationTest, AResultThatIsThereTwiceStaysWhenTheOtherOneIsChanged) {
