@@ -91,7 +91,7 @@ class TBillingAndCodingInfoService : public TZRSecureRemoteADODataModule,
     auto systems = Rows<TCodingSystemList>(
         *this,
         "SELECT INTERNALCODINGSYSTEMID AS CODINGSYSTEMID, CODINGSYSTEMNAME, STARTDATE, ENDDATE"
-        " FROM CODINGSYSTEM ORDER BY INTERNALCODINGSYSTEMID");
+        " FROM CODINGSYSTEM ORDER BY CODINGSYSTEMNAME");
     for (TCodingSystemInfo& system : systems) {
       if (system.StartDate == 0) system.StartDate = -1;
       if (system.EndDate == 0) system.EndDate = 2147483647;

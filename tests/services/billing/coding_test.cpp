@@ -90,6 +90,13 @@ TEST_F(CodingTest, CodesAreFoundPageByPage) {
   EXPECT_THAT(names(codes_.GetProbCodeList("knee", true, "", 9)), ElementsAre("P1", "P3"));
 }
 
+TEST_F(CodingTest, SystemsComeByNameAndAreOpenWhereTheyHaveNoDate) {
+  const TCodingSystemList systems = codes_.GetAllCodingSystem();
+  EXPECT_THAT(Column(systems, &TCodingSystemInfo::CodingSystemName), ElementsAre("ICD10", "ICD9"));
+  EXPECT_EQ(systems[0].EndDate, 2147483647);
+  EXPECT_EQ(systems[1].StartDate, -1);
+}
+
 TEST_F(CodingTest, CodesOfLaboratoryResultsAndOfSingleProceduresStay) {
   Insert("PROBCODES", {{"PROBCODEID", 700}, {"PROBCODENAME", "119297000"}});
   Insert("PATIENTLABRESULT", {{"SPECIMENTYPE", 700}});
