@@ -195,6 +195,21 @@ void WriteConsultants(DbClient& db, const std::vector<Named>& consultants, int s
   }
 }
 
+std::string NamesIn(const Person& person) {
+  return Trim(person.LastName + person.FirstName + person.MiddleName + person.Prefix +
+              person.Suffix);
+}
+
+void AddNameOfUser(DbClient& db, Person& person) {
+  if (person.InternalUserID < 1 || !NamesIn(person).empty()) return;
+  const TName name = Resolve(db, person).player;
+  person.LastName = name.LastName;
+  person.FirstName = name.FirstName;
+  person.MiddleName = name.MiddleName;
+  person.Prefix = name.NamePrefix;
+  person.Suffix = name.NameSuffix;
+}
+
 // Performers work where the study is made, so that no facility goes with them.
 bool IsPerformer(TStudyPlayerType role) {
   return role == sptPerformingPhysician || role == sptPerformingTechnologist;
@@ -227,9 +242,12 @@ TRISPhysicianSummaryInfoList ReadConsultants(DbClient& db, int study) {
 bool HasPerson(TStudyPlayerType role, const Person& person) {
   return person.InternalUserID > 0 ||
          (!IsPerformer(role) && person.FacilityInfo->InternalFacilityID > 0) ||
-         !Trim(person.LastName + person.FirstName + person.MiddleName + person.Prefix +
-               person.Suffix)
-              .empty();
+         !NamesIn(person).empty();
+}
+
+void AddNamesOfUsers(DbClient& db, TPatientStudyInfo& study) {
+  for (const auto& [role, member] : kRoles) AddNameOfUser(db, *(study.*member));
+  for (Person& person : study.ConsultingPhysicians) AddNameOfUser(db, person);
 }
 
 bool NamesNewUser(DbClient& db, const TPatientStudyInfo& study) {

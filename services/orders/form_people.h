@@ -21,6 +21,10 @@ TRISPhysicianSummaryInfoList ReadConsultants(DbClient& db, int study);
 // a name, others may be known by their facility alone.
 bool HasPerson(TStudyPlayerType role, const TRISPhysicianSummaryInfo& person);
 
+// Adds the names of users whom a form tells by key alone: forms that are compared know people by
+// name.
+void AddNamesOfUsers(DbClient& db, TPatientStudyInfo& study);
+
 // Whether somebody whom the study names without an account has one by now.
 bool NamesNewUser(DbClient& db, const TPatientStudyInfo& study);
 

@@ -129,7 +129,9 @@ class TRISStudyInfoService : public TZRSecureRemoteADODataModule, public IRISStu
                                .transcriptionist = TranscriptionistChanged,
                                .consultants = ConsultingPhysicianChanged,
                                .may_have_arrived = NeedMergeStudy};
-    PatientStudyInfo = APatientStudyInfo;
+    Study form = APatientStudyInfo;
+    AddNamesOfUsers(*this, form);
+    PatientStudyInfo = form;
     if (!is_new && !SeesPatientOfStudy(*this, SessionUserID(), APatientStudyInfo.InternalStudyID)) {
       // Only users who have it open may know that there is one.
       if (HasStudyOpen(*this, SessionUserID(), APatientStudyInfo.InternalStudyID)) {
@@ -147,7 +149,7 @@ class TRISStudyInfoService : public TZRSecureRemoteADODataModule, public IRISStu
     if (result.Status != TDBResultStatus::dbrsSuccess) {
       PatientStudyInfo = APatientStudyInfo;
     } else {
-      NoteSentStudyForm(SessionGUID(), APatientStudyInfo, parts);
+      NoteSentStudyForm(SessionGUID(), form, parts);
       NoteStudyForm(SessionGUID(), PatientStudyInfo);
     }
     return result;

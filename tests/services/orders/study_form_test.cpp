@@ -323,6 +323,19 @@ TEST_F(StudyFormTest, AConsultantWhomAListHasAddedStaysWhenTheOpenFormBringsAnot
               ElementsAre("Grey", "Wilson"));
 }
 
+TEST_F(StudyFormTest, PeopleToldByKeyAloneChangeAlsoInAFormThatGoesOnWithWhatItHasSent) {
+  AddStudy(1, "P1", {{"STATUSORDER", 20}});
+  const int house = AddUser("HOUSE"), grey = AddUser("GREY");
+  const Study read = forms_.GetStudyInfo(Uid(1));
+  for (const IntArray& people : {IntArray{house}, {house, grey}, {grey}, {}}) {
+    Study sent = read;
+    for (const int user : people) sent.ConsultingPhysicians.Add().InternalUserID = user;
+    ASSERT_EQ(Post(forms_, sent, {.people = true}).ErrorMessage, "");
+    EXPECT_EQ(Each(sent.ConsultingPhysicians, &TRISPhysicianSummaryInfo::InternalUserID),
+              std::vector<int>(people.begin(), people.end()));
+  }
+}
+
 // The device told the name only.
 TEST_F(StudyFormTest, TheNamesakeWhomTheUserChoosesGetsTheStudy) {
   AddStudy(1, "P1", {{"STATUSORDER", 120}});
