@@ -63,7 +63,7 @@ std::string Uptake(const TZRCachedImageAttrInfo& facts, TSUVType type, double ac
                         .Height = facts.PatientsHeight,
                         .Weight = facts.PatientsWeight,
                         .Sex = facts.PatientsSex};
-  if (!(data.Height > 0) && type != TSUVType::suvtNone) type = TSUVType::suvtBw;
+  type = KnownSUVType(type, data);
   const auto unit = facts.SeriesDateTimeOverwritten || type == TSUVType::suvtNone
                         ? std::nullopt
                         : ActivityOfSUV(type, data);

@@ -50,10 +50,8 @@ double BodySurfaceArea(const UptakeData& data) {
 
 // The body in the unit that the tracer is divided by.
 double BodySize(TSUVType type, const UptakeData& data) {
-  if (data.Height > 0 && data.Weight > 0) {
-    if (type == TSUVType::suvtLbm) return LeanBodyMass(data) * 1000;
-    if (type == TSUVType::suvtBsa) return BodySurfaceArea(data) * 10000;
-  }
+  if (type == TSUVType::suvtLbm) return LeanBodyMass(data) * 1000;
+  if (type == TSUVType::suvtBsa) return BodySurfaceArea(data) * 10000;
   return data.Weight * 1000;
 }
 
@@ -119,8 +117,14 @@ UptakeData ReadUptakeData(const TZRDicomImage& image) {
   return data;
 }
 
+TSUVType KnownSUVType(TSUVType type, const UptakeData& data) {
+  if (type == TSUVType::suvtNone) return type;
+  const bool is_known = data.Height > 0 && (type != TSUVType::suvtLbm || LeanBodyMass(data) > 0);
+  return is_known ? type : TSUVType::suvtBw;
+}
+
 std::optional<double> ActivityOfSUV(TSUVType type, const UptakeData& data) {
-  const double size = BodySize(type, data);
+  const double size = BodySize(KnownSUVType(type, data), data);
   const double activity = data.TotalDose * DecayFactor(data) / size;
   if (!(size > 0 && activity > 0 && std::isfinite(activity))) return std::nullopt;
   return activity;

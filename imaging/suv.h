@@ -30,8 +30,11 @@ struct UptakeData {
 };
 UptakeData ReadUptakeData(const TZRDicomImage& image);
 
-// The activity, in Bq/ml, of tissue whose SUV is 1. By body weight where the data don't allow what
-// `type` asks for; nothing where they allow not even that.
+// The type asked for, or that by body weight where the data don't tell the patient's height or, for
+// lean body mass, the sex.
+TSUVType KnownSUVType(TSUVType type, const UptakeData& data);
+// The activity, in Bq/ml, of tissue whose SUV is 1, by the type that is known; nothing where the
+// data allow none.
 std::optional<double> ActivityOfSUV(TSUVType type, const UptakeData& data);
 // The same in the units in which the image has its values: activity, uptake or counts. Nothing for
 // others.

@@ -32,7 +32,7 @@ std::optional<PETUnit> UnitOfSUV(const TZRDicomImage& image, std::string_view su
   if (suv_type == "BQML") return kActivity;
   for (const auto& [name, type, unit] : kSUVUnits) {
     if (suv_type != name) continue;
-    if (type != TSUVType::suvtBw && !(data.Height > 0)) return {};
+    if (KnownSUVType(type, data) != type) return {};
     const std::optional<double> activity = ActivityOfSUV(type, data);
     if (!activity) return {};
     return PETUnit{unit.Max, unit.Mean, unit.Unit, 1 / *activity};

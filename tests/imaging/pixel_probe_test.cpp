@@ -84,6 +84,7 @@ TEST(PixelProbe, TellsTheUptakeWhereTheDataAllowIt) {
   EXPECT_EQ(Probe(pet, facts, 0, TSUVType::suvtBsa), "SUVbw: 5.00 g/mL") << "the height is unknown";
   facts.PatientsHeight = 170;
   EXPECT_EQ(Probe(pet, facts, 0, TSUVType::suvtBsa), "SUVbsa: 1.29 cm²/mL");
+  EXPECT_EQ(Probe(pet, facts, 0, TSUVType::suvtLbm), "SUVbw: 5.00 g/mL") << "the sex is unknown";
 
   TZRCachedImageAttrInfo mapped = facts;
   mapped.RealWorldValueMappingSeqPresent = mapped.IsValidRealWorldValueInterceptSlope = true;

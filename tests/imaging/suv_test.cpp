@@ -24,7 +24,8 @@ TEST(SUV, ActivityByWhatIsKnownOfTheBody) {
   EXPECT_NEAR(*ActivityOfSUV(TSUVType::suvtBw, data), 1000, 0.01) << "from a date-time";
 
   data.Sex = "O";
-  EXPECT_FALSE(ActivityOfSUV(TSUVType::suvtLbm, data));
+  EXPECT_NEAR(*ActivityOfSUV(TSUVType::suvtLbm, data), 1000, 0.01) << "by weight";
+  data.Sex = "F";
   data.Height = 0;
   EXPECT_NEAR(*ActivityOfSUV(TSUVType::suvtLbm, data), 1000, 0.01) << "by weight";
   for (const char* unknown : {"noon", ""}) {
