@@ -167,6 +167,7 @@ const std::shared_ptr<TZRDicomPS>& TZRPicture::DicomPS() const {
 
 void TZRPicture::Invalidate() {
   has_old_image_ = true;
+  facts_of_.reset();  // the user may have entered the patient's weight
   Repaint();
 }
 

@@ -1169,6 +1169,11 @@ TEST_F(PictureTest, TellsTheWindowOfPETInTheUptakeThatIsSeen) {
   picture.Show.ClampedWindow = true;
   picture.Invalidate();
   EXPECT_EQ(told(), "1.65 0.00 ");
+
+  const std::string uptake = picture.PixelValueToStr({240, 160}, TSUVType::suvtBw);
+  patient.PatientsWeight = 140;
+  picture.Invalidate();
+  EXPECT_NE(picture.PixelValueToStr({240, 160}, TSUVType::suvtBw), uptake);
 }
 
 TEST_F(PictureTest, ShowsUptakeWhoseWindowIsStillThatOfTheActivity) {
