@@ -69,7 +69,7 @@ void PeopleStep::Write(Precedence precedence) {
     const TZRDicomName name = PersonInRole(attribute(), known);
     const bool stays = name.IsNameBlank() || !precedence.row_may_change ||
                        (is_stored && !precedence.object_wins) ||
-                       IsUpToUsers(type, is_stored ? &*stored : nullptr);
+                       IsUpToUsers(type, stored != players.end() ? &*stored : nullptr);
     if (type <= static_cast<int>(TStudyPlayerType::sptReferringPhysician)) {
       reader_and_referring.push_back(stays && is_stored ? known : name);
     }
@@ -101,8 +101,9 @@ void PeopleStep::Write(Precedence precedence) {
   WriteConsultingPhysicians(players, reader_and_referring, precedence);
 }
 
-// Whether users have named somebody in this role, or have removed whom it had. Users of other
-// stations may still correct it, and whoever writes a report has read the study. Other documents
+// Whether users have named somebody in this role, have left it to any reader or typist of a
+// facility, or have removed whom it had. A referring practice still lacks its physician. Users of
+// other stations may correct it, and whoever writes a report has read the study. Other documents
 // repeat whom the images name.
 bool PeopleStep::IsUpToUsers(int type, const DbRow* player) const {
   const bool writes_reports = type == static_cast<int>(TStudyPlayerType::sptReadingPhysician) ||
@@ -110,7 +111,8 @@ bool PeopleStep::IsUpToUsers(int type, const DbRow* player) const {
   const std::string modality = object_.SeriesAttribute.Modality();
   const bool is_report = (modality == "SR" || modality == "DOC") && !TellsDose();
   if (arrival_.options.process_all || (writes_reports && is_report)) return false;
-  return player ? player->AsString("ISCORRECTED") == "Y" : IsEmptied(std::to_string(type));
+  const bool is_given = player && (writes_reports || !PlayerName(*player).IsNameBlank());
+  return is_given ? player->AsString("ISCORRECTED") == "Y" : IsEmptied(std::to_string(type));
 }
 
 // They only become more, unless users have removed some.

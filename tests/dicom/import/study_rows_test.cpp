@@ -1033,26 +1033,32 @@ TEST_F(ImportStudyRowsTest, RowsMadeAnewFromFilesKeepTheirKeys) {
 
 TEST_F(ImportStudyRowsTest, OnlyReportsReplaceAReaderWhomUsersHaveNamed) {
   Import(*MakeObject(1));
-  DbStatement(connection_,
-              "INSERT INTO STUDYPLAYERLIST (INTERNALSTUDYID, PLAYERTYPE, LASTNAME, ISCORRECTED)"
-              " SELECT INTERNALSTUDYID, 0, 'Present', 'Y' FROM PATIENTSTUDY")
-      .Execute();
   const struct {
-    const char *sop_class, *modality, *reader;
-  } cases[] = {{"1.2.840.10008.5.1.4.1.1.2", "CT", "Present"},
-               {"1.2.840.10008.5.1.4.1.1.88.67", "SR", "Present"},  // a dose
-               {"1.2.840.10008.5.1.4.1.1.88.59", "KO", "Present"},
-               {"1.2.840.10008.5.1.4.1.1.88.11", "SR", "Named"}};
+    const char *sop_class, *modality;
+    bool names_reader = false;
+  } cases[] = {{"1.2.840.10008.5.1.4.1.1.2", "CT"},
+               {"1.2.840.10008.5.1.4.1.1.88.67", "SR"},  // a dose
+               {"1.2.840.10008.5.1.4.1.1.88.59", "KO"},
+               {"1.2.840.10008.5.1.4.1.1.88.11", "SR", true}};
   int number = 1;
-  for (const auto& [sop_class, modality, reader] : cases) {
-    const auto object = MakeObject(++number, sop_class);
-    object->SeriesAttribute.Modality = modality;
-    object->SeriesAttribute.SeriesInstanceUID = "1.2.9." + std::to_string(number);
-    object->SeriesObjectAttribute.InstanceCreationDate = ConvertDateTimeToDicomDA(Now() + 2);
-    object->StudyAttribute.ReadingPhysicianName = "Named";
-    Import(*object);
-    EXPECT_EQ(Rows("SELECT LASTNAME FROM STUDYPLAYERLIST WHERE PLAYERTYPE = 0"), reader)
-        << sop_class;
+  for (const std::string present : {"Present", ""}) {  // or any reader of a facility
+    DbStatement(
+        connection_,
+        "UPDATE OR INSERT INTO STUDYPLAYERLIST"
+        " (INTERNALSTUDYID, PLAYERTYPE, LASTNAME, INTERNALFACILITYID, ISCORRECTED)"
+        " VALUES ((SELECT INTERNALSTUDYID FROM PATIENTSTUDY), 0, NULLIF(:NAME, ''), 7, 'Y')")
+        .Execute({{"NAME", present}});
+    for (const auto& [sop_class, modality, names_reader] : cases) {
+      const auto object = MakeObject(++number, sop_class);
+      object->SeriesAttribute.Modality = modality;
+      object->SeriesAttribute.SeriesInstanceUID = "1.2.9." + std::to_string(number);
+      object->SeriesObjectAttribute.InstanceCreationDate = ConvertDateTimeToDicomDA(Now() + 2);
+      object->StudyAttribute.ReadingPhysicianName = "Named";
+      Import(*object);
+      EXPECT_EQ(Rows("SELECT COALESCE(LASTNAME, '') FROM STUDYPLAYERLIST WHERE PLAYERTYPE = 0"),
+                names_reader ? "Named" : present)
+          << sop_class;
+    }
   }
 }
 
