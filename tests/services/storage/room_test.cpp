@@ -184,11 +184,20 @@ TEST_F(RoomTest, StudiesThatAreNeededStay) {
   }
   // Of a film that was cancelled before its images were entered.
   Insert("PRINTLIST", {{"PRINTJOBID", 2}, {"SOPINSTANCEUID", "1.4.17"}});
+  Insert("FACILITIES", {{"INTERNALFACILITYID", 3}, {"FACILITYNAME", "North"}});
+  AddStoredStudy(20, 299);  // for any reader there
+  AddStoredStudy(21, 298);  // read by somebody without an account
+  for (const int study : {20, 21}) {
+    Insert("STUDYPLAYERLIST", {{"INTERNALSTUDYID", study},
+                               {"PLAYERTYPE", 0},
+                               {"LASTNAME", study == 20 ? DbValue() : DbValue("House")},
+                               {"INTERNALFACILITYID", 3}});
+  }
   AddStoredStudy(18, 301);  // booked, with a scanned referral
   Insert("APPOINTMENTS", {{"INTERNALSTUDYID", 18}, {"FINISHTIME", Now() + 7}});
 
   MakeAllRoom();
-  EXPECT_THAT(Studies(), ElementsAre(1, 2, 3, 4, 5, 6, 7, 9, 10, 11, 12, 13, 14, 15, 16, 18));
+  EXPECT_THAT(Studies(), ElementsAre(1, 2, 3, 4, 5, 6, 7, 9, 10, 11, 12, 13, 14, 15, 16, 18, 20));
   for (int study = 1; study <= 6; ++study) EXPECT_TRUE(std::filesystem::exists(File(study)));
   EXPECT_FALSE(std::filesystem::exists(File(8)));
 
@@ -199,7 +208,7 @@ TEST_F(RoomTest, StudiesThatAreNeededStay) {
       "UPDATE OR INSERT INTO CONFIG (USERNAME, ITEM, INTVALUE)"
       " VALUES ('SYSTEM', 'Prevent Delete Status', 999)");
   MakeAllRoom();
-  EXPECT_THAT(Studies(), ElementsAre(2, 3, 5, 6, 7, 9, 10, 11, 12, 13, 15, 16, 18));
+  EXPECT_THAT(Studies(), ElementsAre(2, 3, 5, 6, 7, 9, 10, 11, 12, 13, 15, 16, 18, 20));
 }
 
 // Not by the settings, which would keep the study, and once.
