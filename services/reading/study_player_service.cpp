@@ -130,10 +130,12 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
       const IntArray changed = ChangePeople(*this, studies, Editor(AUserName), [&] {
         if (type != sptConsultingPhysician) {
           AssignStudyPlayer(*this, player, studies, user_id);
-        } else if (!AAutoAssign) {
-          AssignFirstConsultingPhysician(*this, player, study, user_id);
-        } else if (!IsConsultingPhysician(*this, player, study, user_id)) {
+        } else if (IsConsultingPhysician(*this, player, study, user_id)) {
+          return;  // in the place of the first one, the same person would be there twice
+        } else if (AAutoAssign) {
           AddConsultingPhysician(*this, player, study, user_id);
+        } else {
+          AssignFirstConsultingPhysician(*this, player, study, user_id);
         }
       });
       if (!AAutoAssign) Audit(changed);  // others have just been opened

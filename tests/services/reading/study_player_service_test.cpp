@@ -546,6 +546,9 @@ TEST_F(StudyPlayerServiceTest, ConsultingPhysiciansAreAddedAndReplaced) {
   players_.UnassignStudiesWithPlayerTypeAndUserID(sptConsultingPhysician, {Uid(1)}, house, "", "");
   players_.AddConsultingPhyToStudy(Reader("House"), house, Uid(1), nullptr, "", "");
   EXPECT_EQ(rows(1), "Wilson House ");
+  EXPECT_TRUE(players_.AssignStudyToUser(sptConsultingPhysician, house, Uid(1), "", "", false,
+                                         holder_, none_, none_));
+  EXPECT_EQ(rows(1), "Wilson House ") << "who had been asked already";
 
   players_.AssignStudiesToConsultingPhysician(
       Of<StudyPlayerArray>({Reader("Chase"), Reader("Foreman"), Reader("Chase")}), {Uid(1), Uid(2)},
