@@ -63,6 +63,8 @@ constexpr CodeTable kDiagnosisCodes{"DIAGCODES T", "T.DIAGCODEID", "T.DIAGCODENA
                                     "T.DESCRIPTION"};
 constexpr CodeTable kProblemCodes{"PROBCODES T", "T.PROBCODEID", "T.PROBCODENAME", "T.DESCRIPTION"};
 
+constexpr const char* kNoCode = "An entry needs a code";
+
 // Codes that came with images, and that nobody has described here yet.
 constexpr const char* kBareDiagnosis =
     "SELECT FIRST 1 DIAGCODEID FROM DIAGCODES WHERE DIAGCODENAME = ?"
@@ -134,7 +136,8 @@ class TBillingAndCodingInfoService : public TZRSecureRemoteADODataModule,
   TDBPostResultInfo PostProbCodes(const TProbCodeList& sent, const IntArray& deleted,
                                   TProbCodeList& saved, TProbCodeList& refused,
                                   IntArray& sent_keys) override {
-    return BatchSave(*this, kProblems, sent, deleted, saved, refused, sent_keys);
+    return BatchSave(*this, kProblems, sent, deleted, saved, refused, sent_keys,
+                     {.details = RequireName(&TProbCodeInfo::ProbCodeName, kNoCode)});
   }
 
   TProbCodeList FindProbCodesObjectWithProbCode(const std::string& ASearchCriteria) override {
@@ -192,7 +195,8 @@ class TBillingAndCodingInfoService : public TZRSecureRemoteADODataModule,
         known = code.*name;
       }
     }
-    TDBPostResultInfo result = BatchSave(*this, table, others, deleted, saved, refused, sent_keys);
+    TDBPostResultInfo result = BatchSave(*this, table, others, deleted, saved, refused, sent_keys,
+                                         {.details = RequireName(name, kNoCode)});
     if (!known.empty() && result.Status == TDBResultStatus::dbrsSuccess) {
       result.Status = TDBResultStatus::dbrsKeyViolation;
       result.ErrorMessage = known +

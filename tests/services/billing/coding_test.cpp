@@ -249,6 +249,12 @@ TEST_F(CodingTest, ManyCodesAreSavedAtOnce) {
   EXPECT_EQ(
       codes_.PostProcCodes(codes, {}, saved, refused, keys_).ErrorMessage,
       codes[700].ProcCodeName + ": Description is too long: it has 501 characters, and 500 fit");
+
+  codes[700].Description.clear();
+  codes[700].ProcCodeName = " ";
+  EXPECT_EQ(codes_.PostProcCodes(codes, {}, saved, refused, keys_).ErrorMessage,
+            "An entry needs a code");
+  EXPECT_EQ(saved.size(), 1099);
 }
 
 TEST_F(CodingTest, ACodeThatImagesHaveBroughtIsCompletedRatherThanAddedAgain) {
