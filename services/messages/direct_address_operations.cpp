@@ -166,8 +166,9 @@ bool DirectAddressOperations::CheckPrescriberByFacilityID(int AInternalFacilityI
 
 TMailboxAddressInfoList DirectAddressOperations::GetRegisteredDirectAddressList(
     const std::string& ASearchCriteria) {
-  return ReadDirectAddresses(*this, {"WHERE %s ORDER BY D.DIRECTADDRESS ROWS ?",
-                                     BeginsWith(ASearchCriteria), MostRecords()});
+  return ReadDirectAddresses(*this,
+                             {"WHERE %s ORDER BY D.DIRECTADDRESS COLLATE UNICODE_CI_AI ROWS ?",
+                              BeginsWith(ASearchCriteria), MostRecords()});
 }
 
 TMailboxAddressInfoList DirectAddressOperations::GetUnlinkedRegisteredDirectAddressList(
@@ -177,9 +178,9 @@ TMailboxAddressInfoList DirectAddressOperations::GetUnlinkedRegisteredDirectAddr
                                " WHERE %s",
                                IsIn("INTERNALUSERID", AUserIDs)});
   const Sql of_these = facilities.empty() ? Sql("1 = 1") : IsIn("D.INTERNALFACILITYID", facilities);
-  return ReadDirectAddresses(
-      *this, {"WHERE M.MAILBOXID IS NULL AND %s AND %s ORDER BY D.DIRECTADDRESS ROWS ?",
-              BeginsWith(ASearchCriteria), of_these, MostRecords()});
+  return ReadDirectAddresses(*this, {"WHERE M.MAILBOXID IS NULL AND %s AND %s ORDER BY "
+                                     "D.DIRECTADDRESS COLLATE UNICODE_CI_AI ROWS ?",
+                                     BeginsWith(ASearchCriteria), of_these, MostRecords()});
 }
 
 }  // namespace station

@@ -79,8 +79,9 @@ TMailboxInfoList ReadMailboxes(DbClient& db, const Sql& condition) {
   TMailboxInfoList mailboxes = ReadMailboxSummaries(db, condition);
   HandOut(Rows<TMailboxUserInfoList>(db, kMembersSql), &TMailboxUserInfo::MailboxID, mailboxes,
           &TMailboxInfo::MailboxID, &TMailboxInfo::UserList);
-  HandOut(ReadDirectAddresses(db, {"WHERE M.MAILBOXID IS NOT NULL ORDER BY D.DIRECTADDRESS"},
-                              "LEFT JOIN"),
+  HandOut(ReadDirectAddresses(
+              db, {"WHERE M.MAILBOXID IS NOT NULL ORDER BY D.DIRECTADDRESS COLLATE UNICODE_CI_AI"},
+              "LEFT JOIN"),
           &TMailboxAddressInfo::MailboxID, mailboxes, &TMailboxInfo::MailboxID,
           &TMailboxInfo::AddressList);
   return mailboxes;

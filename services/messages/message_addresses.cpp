@@ -25,7 +25,8 @@ DbValue Flag(bool value) {
 }
 
 constexpr SqlName kOrder =
-    " ORDER BY ADDRESSTYPE DESC, ISREFERRINGFACILITY DESC, ISIMAGINGFACILITY DESC, ADDRESS";
+    " ORDER BY ADDRESSTYPE DESC, ISREFERRINGFACILITY DESC, ISIMAGINGFACILITY DESC,"
+    " ADDRESS COLLATE UNICODE_CI_AI";
 
 TMessageAddressInfo FirstPhone(DbClient& db, const Statement& sql) {
   const auto found = Rows<TMessageAddressInfoList>(db, sql, ShowPhone);

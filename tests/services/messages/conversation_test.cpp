@@ -811,6 +811,15 @@ TEST_F(ConversationTest, FoldersLieWhereUsersFindThem) {
 }
 
 TEST_F(ConversationTest, TheAddressBookOffersWhoCanBeReached) {
+  const Person ben("ben");
+  TMessageGetAddressQueryInfo users;
+  users.IsUserType = true;
+  std::vector<std::string> names;
+  for (const TMessageAddressInfo& user : ann.Messages().GetAddressList(users)) {
+    names.push_back(user.Address);
+  }
+  EXPECT_THAT(names, ElementsAre("admin", "ANN", "ben", "BOB", "CID", "EVE"));
+
   Execute(
       "UPDATE USERLIST SET FIRSTNAME = 'Róbert', MIDDLENAME = 'Łeo', CELLPHONE = '5551234567',"
       " COUNTRY = 'us' WHERE USERID = :ID",
