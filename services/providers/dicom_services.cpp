@@ -3,6 +3,8 @@
 
 #include "contract/provider_services.h"
 #include "data/access/datasnap_module.h"
+#include "foundation/config/compression_settings.h"
+#include "foundation/config/config_main.h"
 #include "foundation/crypt.h"
 #include "foundation/text.h"
 #include "host/exceptions.h"
@@ -39,7 +41,39 @@ ProviderDefinition Names(const std::string& name, const std::string& table,
                  "COLLATE UNICODE_CI_AI"};
 }
 
+// What forms preset for a new station. Without a port nobody could reach it.
+void AddPresets(DataRow& row, std::string_view table) {
+  const auto& compression = Configuration().Compression();
+  const struct {
+    std::string_view table, column;
+    DbValue value;
+  } presets[] = {
+      {"SERVICELIST", "PORT", 104},
+      {"SERVICELIST", "USETLS", "N"},
+      {"SERVICELIST", "USEREPLICATION", "N"},
+      {"SERVICELIST", "ENABLEHEARTBEAT", "N"},
+      {"SENDSERVICE", "USESENDTIME", "N"},
+      {"SENDSERVICE", "BURNPS", "N"},
+      {"SENDSERVICE", "COMP1", compression.Comp1.GetValue()},
+      {"SENDSERVICE", "COMP2", compression.Comp2.GetValue()},
+      {"SENDSERVICE", "COMP3", compression.Comp3.GetValue()},
+      {"SENDSERVICE", "USEYBR", "Y"},
+      {"SENDSERVICE", "SENDNEWOBJECTS", "N"},
+      {"SENDSERVICE", "MAXASSOCIATION", 2},
+      {"SENDSERVICE", "PATIENTLEVELDOCUMENT", "Y"},
+      {"RECEIVESERVICE", "OVERWRITESTATUS", "Y"},
+      {"RECEIVESERVICE", "STORAGECOMMITSETSTATUS", "Y"},
+  };
+  for (const auto& preset : presets) {
+    if (preset.table == table && HasColumn(row.Columns(), preset.column) &&
+        row[preset.column].IsNull()) {
+      row.Set(preset.column, preset.value);
+    }
+  }
+}
+
 bool CheckStation(RecordUpdate& update) {
+  if (update.row.State() == RowState::Inserted) AddPresets(update.row, update.table);
   const DataRow& row = update.row;
   const auto is_new = [&](const char* column) {
     return row.State() != RowState::Deleted && HasColumn(row.Columns(), column) &&

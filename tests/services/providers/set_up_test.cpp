@@ -693,6 +693,18 @@ TEST_F(ServiceTest, ListsOfStationsCheckWhatTheirFormChecks) {
             0);
 }
 
+TEST_F(ServiceTest, ANewStationOnAListCanBeReachedAndSentTo) {
+  const ServiceConnection admin = LogIn("admin");
+  const char* const service = "SendServiceProviderService";
+  EXPECT_EQ(Add(admin, service, "ServiceListProvider", {{"SERVICENAME", "CT"}}), "");
+  EXPECT_EQ(Add(admin, service, "ServiceListProvider", {{"SERVICENAME", "MR"}, {"PORT", 11112}}),
+            "");
+  EXPECT_EQ(Number("SELECT SUM(PORT) FROM SERVICELIST"), 104 + 11112);
+  const int station = Number("SELECT MIN(SERVICEID) FROM SERVICELIST");
+  EXPECT_EQ(Add(admin, service, "SendServiceProvider", {{"SERVICEID", station}}), "");
+  EXPECT_EQ(Number("SELECT MAXASSOCIATION FROM SENDSERVICE WHERE PATIENTLEVELDOCUMENT = 'Y'"), 2);
+}
+
 TEST_F(ServiceTest, WhatIsNeededStaysOnItsList) {
   Execute("INSERT INTO SERVICELIST (SERVICEID, SERVICENAME) VALUES (8, 'MR')");
   Execute("INSERT INTO TRANSMITSTUDYLIST (SERVICEID, STUDYINSTANCEUID) VALUES (8, '1.2')");
