@@ -603,11 +603,12 @@ class TUserInfoService : public TZRSecureRemoteADODataModule, public IUserInfoSe
     return user;
   }
 
-  // Changes a password. A failure undoes that and is told in the answer.
+  // Changes a password, also while somebody saves the user's record. A failure undoes that and is
+  // told in the answer.
   template <class Work>
   TErrorResult PasswordScope(Work&& work) {
     try {
-      return ChangeScope(work);
+      return ChangeBesideOthers(work);
     } catch (const std::exception& failure) {
       return PasswordResult(kPasswordNotStored, failure.what());
     }
