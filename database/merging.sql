@@ -1351,7 +1351,6 @@ BEGIN
      AND EXISTS(SELECT 1 FROM STUDYTOPROCEDURECODEMAP O
                  WHERE O.INTERNALSTUDYID IN (:OLDID, :NEWID) AND O.INTERNALSTUDYID <> :UNORDERED
                    AND (M.ORDERID IS NULL OR O.PROCCODEID = M.PROCCODEID));
-  -- So it is with the referring physician, whose name was typed at the device.
   -- Images that were read together with others only count as entered, lest late ones change them.
   WASGROUPED = HASORDER AND REVERSEDMERGE = 'N' AND
                EXISTS(SELECT 1 FROM PATIENTSTUDY
@@ -1366,10 +1365,14 @@ BEGIN
                (TELLSEXAM OR
                 NOT EXISTS(SELECT 1 FROM PATIENTSTUDY S JOIN FACILITIES F ON F.FACILITYNAME = S.INSTITUTIONNAME
                             WHERE S.INTERNALSTUDYID = :NEWID));
-  IF (ISORDER) THEN
-    DELETE FROM STUDYPLAYERLIST
-     WHERE INTERNALSTUDYID = :NEWID AND PLAYERTYPE = 1 AND ISCORRECTED IS DISTINCT FROM 'Y'
-       AND EXISTS(SELECT 1 FROM STUDYPLAYERLIST WHERE INTERNALSTUDYID = :OLDID AND PLAYERTYPE = 1);
+  -- Whom users or the order name goes before whom a device names: the referring physician and, unless the exam has
+  -- been read, its reader.
+  DELETE FROM STUDYPLAYERLIST N
+   WHERE N.INTERNALSTUDYID = :NEWID AND N.ISCORRECTED IS DISTINCT FROM 'Y'
+     AND (N.PLAYERTYPE = 1 OR (N.PLAYERTYPE = 0 AND :NEWSTATUS < SYSTEM_SETTING('READ status value', 180)))
+     AND EXISTS(SELECT 1 FROM STUDYPLAYERLIST O
+                 WHERE O.INTERNALSTUDYID = :OLDID AND O.PLAYERTYPE = N.PLAYERTYPE
+                   AND (:ISORDER OR O.ISCORRECTED = 'Y'));
   -- The one who stays goes first, or what waits to be faxed there would be withdrawn.
   UPDATE STUDYPLAYERLIST SET INTERNALSTUDYID = :NEWID
    WHERE INTERNALSTUDYID = :OLDID AND PLAYERTYPE = 1
