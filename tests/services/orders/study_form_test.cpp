@@ -664,7 +664,8 @@ TEST_F(StudyFormTest, ADepartmentIsTheOneThatTheUserHasTyped) {
     Insert("DEPARTMENTS", {{"INTERNALDEPTID", key}, {"DEPTNAME", name}, {"INTERNALFACILITYID", 1}});
   }
   AddStudy(1, "P1", {{"INSTITUTIONNAME", "North"}, {"INTERNALDEPARTMENTID", 4}});
-  for (const auto& [typed, key] : {std::pair{"mr", 5}, {"", 5}, {"Ward 3", -1}}) {
+  for (const auto& [typed, key] :
+       {std::pair{"mr", 5}, {"", 5}, {"Ward", -1}, {"ct", 4}, {"Ward 3", -1}}) {
     Study study = forms_.GetStudyInfo(Uid(1));
     study.DepartmentName = typed;
     const Study sent = study;
@@ -675,6 +676,15 @@ TEST_F(StudyFormTest, ADepartmentIsTheOneThatTheUserHasTyped) {
     }
   }
   EXPECT_EQ(forms_.GetStudyInfo(Uid(1)).DepartmentName, "WARD 3");
+
+  Study added;
+  added.InternalStudyID = -1;
+  added.InternalPatientID = 7;
+  added.StatusOrder = 20;
+  added.InstitutionName = "North";
+  added.DepartmentName = "mr";
+  ASSERT_EQ(Post(forms_, added).ErrorMessage, "");
+  EXPECT_EQ(added.InternalDepartmentID, 5);
 }
 
 TEST_F(StudyFormTest, WhoeverOrdersForAPatientOfOthersFindsTheVisits) {
