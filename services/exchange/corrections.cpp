@@ -744,6 +744,7 @@ class Correction {
     rows.patient &= SharesID(db_, patient, former_) ||
                     IsCalled(*FindPatient(*db_.Connection(), patient), patient_);
     RemoveEmptiedValues(db_, series_, info_);
+    if (rows.study) CompleteReasons(db_, series_, info_);
     WriteRows(info_, {.patient_row = rows.patient,
                       .study_row = rows.study,
                       .series_row = rows.series,

@@ -16,4 +16,8 @@ void WriteReasons(DbClient& db, const std::string& series, TZRDicomObject& info)
 // Gives the study of the series those that another station tells, and takes them out of `info`.
 void TakeReasons(DbClient& db, const std::string& series, TZRDicomObject& info);
 
+// The same where this study was corrected later: what it has stays, and so does what users have
+// emptied.
+void CompleteReasons(DbClient& db, const std::string& series, TZRDicomObject& info);
+
 }  // namespace station

@@ -2243,13 +2243,17 @@ TEST_F(ObjectStorageTest, AnExamThatWasCorrectedHereSinceIsCompletedFromAnEarlie
     Execute("EXECUTE PROCEDURE NOTE_CORRECTION('" + ct_.SeriesInstanceUID + "', 2, " + time + ")");
   };
   for (const std::string& time : {std::string("'2030-01-01'"), later}) {
-    correct("INSTITUTIONNAME = 'Clinic', COMMENTS = 'Urgent'", time);
+    correct(
+        "INSTITUTIONNAME = 'Clinic', COMMENTS = 'Urgent', SYMPTOM = 'Limp',"
+        " SUSPECTEDDIAGNOSIS = 'Tear'",
+        time);
     const Binary told = TellOf(ct_.SeriesInstanceUID);
     ForgetAll();
     correct("ACCESSIONNUMBER = 'A1', COMMENTS = 'Fasting'", later);
     Hear(told);
-    EXPECT_EQ(Stored("SELECT ACCESSIONNUMBER, INSTITUTIONNAME, COMMENTS FROM PATIENTSTUDY"),
-              "A1 Clinic Fasting")
+    EXPECT_EQ(Stored("SELECT ACCESSIONNUMBER, INSTITUTIONNAME, COMMENTS, SYMPTOM,"
+                     " SUSPECTEDDIAGNOSIS FROM PATIENTSTUDY"),
+              "A1 Clinic Fasting Limp Tear")
         << time;
     ForgetAll();
   }
