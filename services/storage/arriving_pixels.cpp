@@ -49,8 +49,10 @@ bool SetPresetWindow(DbConnection& connection, const std::string& preset, TZRDic
   query.Open(Named("PRESET", preset, image));
   if (!query.Fetch()) return false;
   const WindowLevel preset_window{query["WINDOW"].AsFloat(), query["WINLEVEL"].AsFloat()};
-  // One without a width is there for its colors.
-  if (preset_window.Width > 0) {
+  // One without a width is there for its colors. One for PET is told in uptake values: where these
+  // aren't known, as without the patient's weight, the device's own window stays.
+  const bool has_unit = !IsPET(image) || ValueOfSUV(TSUVType::suvtBw, image);
+  if (preset_window.Width > 0 && has_unit) {
     SetWindow(image.ImageAttribute, WindowOfPreset(preset_window, image, TSUVType::suvtBw));
   }
   if (query["INVERT"].AsBoolean()) image.ImageAttribute.Invert();
