@@ -55,7 +55,7 @@ END^
 -- A study waits once for each station, with the objects that are still to go there. What is asked for
 -- again while it is being sent stays, since a worker removes only what it has sent. An object may be on its
 -- way as it was before (status 3): then it goes once more. What a user sends stays that user's, whatever the
--- rules ("SYSTEM") add.
+-- rules ("SYSTEM") add, and goes at once, also where it has just failed.
 CREATE OR ALTER PROCEDURE TRANSMIT_OBJECT (
   SERVICEID INTEGER, SOPINSTANCEUID VARCHAR(64), STUDYINSTANCEUID VARCHAR(64), PRIORITY INTEGER,
   USERNAME VARCHAR(64))
@@ -64,7 +64,8 @@ AS
 BEGIN
   UPDATE TRANSMITSTUDYLIST
      SET PRIORITY = MINVALUE(COALESCE(PRIORITY, :PRIORITY), :PRIORITY),
-         STATUS = IIF(STATUS = 1, 1, 0), USERNAME = IIF(:USERNAME = 'SYSTEM', USERNAME, :USERNAME)
+         STATUS = IIF(STATUS = 1, 1, 0), USERNAME = IIF(:USERNAME = 'SYSTEM', USERNAME, :USERNAME),
+         THREADID = IIF(:USERNAME = 'SYSTEM' OR STATUS IN (1, 3), THREADID, NULL)
    WHERE SERVICEID = :SERVICEID AND STUDYINSTANCEUID = :STUDYINSTANCEUID
   RETURNING STATUS INTO STUDYSTATUS;
   IF (ROW_COUNT = 0) THEN

@@ -1930,6 +1930,36 @@ TEST_F(SendingTest, AStationThatDoesntRespondHoldsUpNoOther) {
   EXPECT_EQ(Number(waiting), 3);
 }
 
+// Whoever had it when it failed may not have given it back.
+TEST_F(SendingTest, WhatHasFailedIsTriedAtOnceWhenAUserAsksAgain) {
+  Insert("REQUESTLIST", {{"SERVICEID", 7}, {"STUDYINSTANCEUID", Uid(1)}});
+  const auto send = [&] {
+    CoStudyTransmitService(admin_).SendStudy(0, "Clinic", Uid(1), "", 5, false, false, 0);
+  };
+  send();
+  const int entry = Number("SELECT ADDEDGENID FROM TRANSMITSTUDYLIST");
+  const struct {
+    int status;
+    std::string queue, free;
+    std::function<void()> ask;
+  } cases[] = {
+      {-1, "TRANSMITSTUDYLIST", "GET_TRANSMIT_STUDY", send},
+      {-100, "TRANSMITSTUDYLIST", "GET_TRANSMIT_STUDY",
+       [&] { CoCommLogsProviderService(admin_).RetryFailedTransmitItems({entry}); }},
+      {-1, "REQUESTLIST", "GET_REQUEST_STUDY",
+       [] { Execute("EXECUTE PROCEDURE SET_REQUESTED_STUDY_TO_OPEN(7, '" + Uid(1) + "', '')"); }},
+  };
+  for (const auto& [status, queue, free, ask] : cases) {
+    Execute("UPDATE " + queue +
+                " SET THREADID = 1, STATUS = :STATUS, TIMESTARTED = CURRENT_TIMESTAMP,"
+                " TIMEFAILED = CURRENT_TIMESTAMP",
+            {{"STATUS", status}});
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM " + free), 0) << queue;
+    ask();
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM " + free), 1) << queue << status;
+  }
+}
+
 // A program may know nothing of how many studies a station takes, and nothing is taken if one is
 // refused.
 TEST_F(SendingTest, WhoAssignsWorkMayTakeAllThatIsListedInOneStep) {
