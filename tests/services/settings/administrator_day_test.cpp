@@ -1177,6 +1177,9 @@ TEST_F(AdministratorDayTest, StudiesAreAlertedWhileTheyWaitForTooLong) {
   Execute("UPDATE STUDYSTATUSTRANSITIONS SET GMTTIMESTAMP = DATEADD(-20 MINUTE TO GMTTIMESTAMP)");
   Execute("UPDATE PATIENTSTUDY SET PRIORITY = 5");
   EXPECT_EQ(alerted(40), 2) << "who edits a study doesn't gain time";
+  Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 170 WHERE STUDYINSTANCEUID = '1.2'");
+  EXPECT_EQ(alerted(), 1) << "was signed in time, and is to be amended now";
+  Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 200 WHERE STUDYINSTANCEUID = '1.2'");
   const int study = Number("SELECT MIN(INTERNALSTUDYID) FROM PATIENTSTUDY");
   EXPECT_EQ(service.CancelAlerts({study}).ErrorMessage, "");
   Execute("UPDATE PATIENTSTUDY SET PRIORITY = 6");
