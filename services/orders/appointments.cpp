@@ -78,13 +78,14 @@ bool IsOccupied(DbClient& db, int resource, TDateTime start, TDateTime end) {
       .has_value();
 }
 
-std::optional<TakenRoom> FindAppointment(DbClient& db, int patient, TDateTime start,
-                                         int study_type) {
+std::optional<TakenRoom> FindAppointment(DbClient& db, int patient, TDateTime start, int study_type,
+                                         TDateTime end) {
   const Call conflict(db, "CHECK_CONFLICT_APPOINTMENT",
                       {{"STARTTIME", start},
                        {"RESOURCEID", nullptr},
                        {"STUDYTYPEID", study_type},
-                       {"PATIENTID", patient}});
+                       {"PATIENTID", patient},
+                       {"FINISHTIME", OrNull(end)}});
   TakenRoom room{conflict["CONFLICTFACILITYNAME"].AsString(),
                  conflict["CONFLICTRESOURCENAME"].AsString()};
   if (room.facility.empty() && room.name.empty()) return std::nullopt;

@@ -33,13 +33,14 @@ void LogAppointment(DbClient& db, const Appointment& appointment, const std::str
 // Whether the room is taken at some moment from `start` to `end`.
 bool IsOccupied(DbClient& db, int resource, TDateTime start, TDateTime end);
 
-// The patient's own appointment during a study of this type that would begin at `start`.
+// The patient's own appointment during a study of this type that would begin at `start`, and last
+// until `end` if that is known.
 struct TakenRoom {
   std::string facility;
   std::string name;
 };
-std::optional<TakenRoom> FindAppointment(DbClient& db, int patient, TDateTime start,
-                                         int study_type);
+std::optional<TakenRoom> FindAppointment(DbClient& db, int patient, TDateTime start, int study_type,
+                                         TDateTime end = 0);
 // Tells the user about it, and asks whether to place the order without a room.
 std::string PatientIsElsewhere(const TakenRoom& room, TDateTime start);
 

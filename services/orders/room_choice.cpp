@@ -222,7 +222,8 @@ RoomChoice ChooseRoom(DbClient& db, const TRISPatientOrderInfo& order, const Ord
     return ChooseElsewhere(db, order, time, choice, rooms,
                            own.empty() ? nullptr : &own[own.size() - 1]);
   }
-  if (const auto taken = FindAppointment(db, order.InternalPatientID, time.start, type)) {
+  const TDateTime end = time.counts ? time.end - kTolerance : 0;
+  if (const auto taken = FindAppointment(db, order.InternalPatientID, time.start, type, end)) {
     return {aeRequestedDateTimeConflict, PatientIsElsewhere(*taken, time.start), *found};
   }
   return {aeValid, {}, *found};

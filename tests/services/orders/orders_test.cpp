@@ -542,6 +542,9 @@ TEST_F(OrdersTest, TheFormOffersARoomWhereTheExamCanBeMade) {
   const TRISPatientOrderInfo ordered = Order(7, {11});
   ASSERT_EQ(Book(orders_, ordered.StudySummaryInfoList[0], 11, noon_, 1), 0);
   EXPECT_EQ(check(21, noon_ + kHour / 2, 1, false).first, aeRequestedDateTimeConflict);
+  EXPECT_EQ(check(21, noon_ - kHour, 1, false).first, aeValid) << "right before";
+  EXPECT_EQ(check(21, noon_ - kHour, 1.5, false).first, aeRequestedDateTimeConflict)
+      << "until then it takes longer than its type";
   Execute("UPDATE STUDYTYPES SET DURATION = 0");
   EXPECT_EQ(check(21, noon_, 1, false).first, aeRequestedDateTimeConflict)
       << "however long it takes";
