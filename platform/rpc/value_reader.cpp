@@ -28,12 +28,15 @@ T& As(void* value) {
   return *static_cast<T*>(value);
 }
 
+// Callers also send UIDs as files have them, with a filler behind those of odd length.
 void Decode(std::span<const std::byte> units, std::string& text) {
-  const std::size_t length = units.size() / sizeof(char16_t);
+  std::size_t length = units.size() / sizeof(char16_t);
+  while (length > 0 && units[2 * length - 2] == std::byte() && units[2 * length - 1] == std::byte())
+    --length;
   text.resize(length);
   if (NarrowAscii(units.data(), length, text.data())) return;
   std::u16string wide(length, u'\0');
-  std::memcpy(wide.data(), units.data(), units.size());
+  std::memcpy(wide.data(), units.data(), length * sizeof(char16_t));
   text = Utf16ToUtf8(wide);
 }
 

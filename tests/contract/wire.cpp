@@ -60,6 +60,8 @@ TEST(Wire, RecordIsItsClassAndItsMembersByName) {
   const auto read = ReadAs<TStationInfo>(expected);
   EXPECT_EQ(read->ID, 7);
   EXPECT_EQ(read->Name, "CT1");
+  const std::string filled = "\x01" + Name("TStationInfo") + Int(7) + Text({"CT1\0", 4});
+  EXPECT_EQ(ReadAs<TStationInfo>(filled)->Name, "CT1");
 
   TDicomNetworkInfo network;
   network.AETitle = "AE1";
