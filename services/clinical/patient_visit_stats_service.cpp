@@ -9,6 +9,7 @@
 #include "foundation/convert_error.h"
 #include "foundation/dates.h"
 #include "foundation/log.h"
+#include "foundation/text.h"
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
 #include "host/station_task.h"
@@ -76,7 +77,8 @@ class TPatientVisitStatsService : public TZRSecureRemoteADODataModule,
   void AddPatientVisitStatsQueueByStudyList(const StringArray& AStudyIDList,
                                             const std::string& AOperationStr,
                                             bool ABooleanValue) override {
-    for (const std::string& study : AStudyIDList) {
+    for (const std::string& each : AStudyIDList) {
+      const std::string study = Trim(each);
       int key = 0;
       const char* const end = study.data() + study.size();
       const auto read = std::from_chars(study.data(), end, key);

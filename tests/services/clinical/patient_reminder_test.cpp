@@ -313,6 +313,7 @@ TEST_F(PatientReminderTest, VisitsKnowWhatHappened) {
   service.AddRecentPatientVisitOnQueue(7, std::string(64, 'X'), true);  // unknown, and skipped
   service.AddRecentPatientVisitOnQueue(7, "CLINICALSUMMARYPRINTED", true);
   service.AddPatientVisitStatsQueueList({"x", "2"}, "VITALSIGNSRECORDED", true);
+  service.AddPatientVisitStatsQueueByStudyList({" 1"}, "STUDYCOMPLETED", true);
   EXPECT_THROW(service.AddPatientVisitStatsQueueByStudyList({"1 of 2"}, "CCDUPLOADED", true),
                EROException);
   service.AddAllPatientVisitsOnQueue(7, "INTERNALVISITID = 0 --", true);
@@ -321,7 +322,7 @@ TEST_F(PatientReminderTest, VisitsKnowWhatHappened) {
   CoPatientVisitStatsService(LogIn("visitor"))
       .AddAllPatientVisitsOnQueue(7, "CLINICALSUMMARYDECLINED", true);
   const int visit = Number("SELECT INTERNALVISITID FROM PATIENTSTUDY");
-  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTVISITSTATSQUEUE"), 8);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTVISITSTATSQUEUE"), 9);
   CoPatientVisitStatsService station{TZRServerConnectionImpl(ServerConnection())};
   EXPECT_TRUE(station.ProcessPatientVisitStatsQueue(2));
   EXPECT_TRUE(station.ProcessPatientVisitStatsQueue(0));
