@@ -1,6 +1,7 @@
 #pragma once
 
 #include "data/access/client_dataset.h"
+#include "platform/exported.h"
 
 namespace station {
 
@@ -13,11 +14,11 @@ inline constexpr int kCommFailed = -1, kCommWaits = 0, kCommInProgress = 1, kCom
 // on; after every tenth failure it waits until somebody sends it again, and one that has failed
 // more often than it may is given up. With `is_warning` the failure isn't counted: the line was
 // busy. `completed`: how many objects of a request have come. Throws EZRClientDSError.
-void SetCommStatus(TZRCDSModule& module, TZRClientDataSet& entries, int status,
-                   bool is_warning = false, int completed = 0);
+VEXDRA_EXPORTED void SetCommStatus(TZRCDSModule& module, TZRClientDataSet& entries, int status,
+                                   bool is_warning = false, int completed = 0);
 
 // How urgent the entry is in a DICOM message.
 enum class DicomPriority { Medium = 0, High = 1, Low = 2 };
-DicomPriority GetPriority(const TZRClientDataSet& entries);
+VEXDRA_EXPORTED DicomPriority GetPriority(const TZRClientDataSet& entries);
 
 }  // namespace station
