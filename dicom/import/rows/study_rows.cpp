@@ -64,7 +64,7 @@ class StudyStep : public ImportStep {
   bool HasDateOfImport() const;
   bool PrecedesExam() const;
   void ReadTimeOfThatDay();
-  bool TakesClock(bool is_corrected) const;
+  bool TakesClock(Precedence precedence) const;
   void ProcessArrival();
 
   void ProcessStatus(Precedence precedence);
@@ -400,13 +400,18 @@ void StudyStep::ReadTimeOfThatDay() {
 
 // Whether the study goes by the object's clock from now on. Before its images, that of somebody who
 // drew or wrote on it later may be recorded, where a database is rebuilt from the files.
-bool StudyStep::TakesClock(bool is_corrected) const {
+bool StudyStep::TakesClock(Precedence precedence) const {
   const auto& study = object_.StudyAttribute;
   const int offset = GetTimeBiasInt(object_.SeriesObjectAttribute.UTCOffset());
   const auto made = arrival_.Time(study.StudyDate, study.StudyTime, StudyUTCOffset(row_));
   const TDateTime stored = row_.AsDateTime("STUDYDATETIME");
   const bool is_same = made && !IsNewer(*made, stored) && !IsNewer(stored, *made);
-  if (!HasImages(connection_, row_)) return is_corrected || (is_same && ShowsExam());
+  const bool is_corrected =
+      precedence.object_wins &&
+      row_.AsInteger("STATUSORDER") < Configuration().System().StudyCompleteStatus.GetValue();
+  if (!HasImages(connection_, row_)) {
+    return is_corrected || ((precedence.object_wins || is_same) && ShowsExam());
+  }
   const auto told = TryDicomDAAndTMToDateTime(study.StudyDate(), study.StudyTime());
   // Pages that were scanned later often tell the exam's day only.
   const bool tells_day_only = told && study.StudyTime().empty() && *told == DayNumber(stored);
@@ -452,13 +457,11 @@ void StudyStep::ProcessTime(Precedence precedence) {
     precedence = kObjectFirst;
   }
   const int offset = GetTimeBiasInt(object_.SeriesObjectAttribute.UTCOffset());
-  const bool is_complete =
-      row_.AsInteger("STATUSORDER") >= Configuration().System().StudyCompleteStatus.GetValue();
   const int stored = StudyUTCOffset(row_);
   // That of an exam without a date says nothing: orders have 0.
   if (row_.IsNull("STUDYDATETIME")) {
     row_.Set("UTCOFFSET", offset);
-  } else if (stored != offset && TakesClock(precedence.object_wins && !is_complete)) {
+  } else if (stored != offset && TakesClock(precedence)) {
     row_.Set("STUDYDATETIME",
              CovertTimeFromZONEAtoZONEB(stored, offset, row_.AsDateTime("STUDYDATETIME")));
     row_.Set("UTCOFFSET", offset);

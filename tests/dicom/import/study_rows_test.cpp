@@ -1071,6 +1071,15 @@ TEST_F(ImportStudyRowsTest, ADoseReportBeforeTheImagesTellsWhenAPlannedExamWasMa
   EXPECT_EQ(Rows("SELECT STUDYDATETIME FROM PATIENTSTUDY"), "2020-01-31 10:15");
 }
 
+TEST_F(ImportStudyRowsTest, AnExamPlannedForSummerIsListedAtTheHourOfItsWinterDay) {
+  Order("'2020-07-01 07:00'", "120");
+  DbStatement(connection_, "UPDATE PATIENTSTUDY SET STATUSORDER = 120").Execute();
+  const auto image = MakeNewerObject(1);
+  image->SeriesObjectAttribute.UTCOffset = "+0100";
+  Import(*image);
+  EXPECT_EQ(Rows("SELECT STUDYDATETIME, UTCOFFSET FROM PATIENTSTUDY"), "2020-01-31 10:15 60");
+}
+
 // Archives tell by the image's clock when they have changed it.
 TEST_F(ImportStudyRowsTest, AnImageThatAnArchiveHasChangedHasTheTimeAtWhichItWasMade) {
   const auto image = MakeObject(1);
