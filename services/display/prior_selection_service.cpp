@@ -39,7 +39,9 @@ class THPPriorSelectionService : public TZRSecureRemoteADODataModule,
     const bool of_all = AHasAdmin && HasRight("ISADMIN");
     TSQLSelect rules;
     if (!of_all) rules.AddCriteria({"T.USERID = ?", ActingFor(AUserID)});
-    rules.AddOrder({"U.USERNAME, M.MODALITYNAME, B.BODYPARTNAME, Q.MODELNAME"});
+    rules.AddOrder(
+        {"U.USERNAME COLLATE UNICODE_CI_AI, M.MODALITYNAME, B.BODYPARTNAME COLLATE UNICODE_CI_AI, "
+         "Q.MODELNAME"});
     PriorSelectionList = ReadAll(*this, kRules, rules.GetSQLStatement());
     for (TPriorSelectionInfo& rule : PriorSelectionList) {
       for (std::int32_t* id : {&rule.UserID, &rule.ModalityID, &rule.BodyPartID}) {

@@ -305,8 +305,9 @@ class TCacheDistributionService : public TZRSecureRemoteADODataModule,
   }
 
   StringArray ReturnAllConnectionPaths() override {
-    return Column<StringArray>(
-        *this, "SELECT CONNECTIONPATHNAME FROM CONNECTIONPATHS ORDER BY CONNECTIONPATHNAME");
+    return Column<StringArray>(*this,
+                               "SELECT CONNECTIONPATHNAME FROM CONNECTIONPATHS ORDER BY "
+                               "CONNECTIONPATHNAME COLLATE UNICODE_CI_AI");
   }
 
   // The path on which all of them have a place; empty when there is none.

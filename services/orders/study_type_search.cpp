@@ -95,7 +95,7 @@ TRISStudyTypeSummaryInfoList FindOrderedTypes(DbClient& db, const std::string& t
   const StringArray named = WithoutBlanks(modalities);
   if (!named.empty()) types.AddCriteria(IsIn("M.MODALITYNAME", named));
   types.AddCriteria({"%s STARTING WITH ? OR S.DESCRIPTION CONTAINING ?", kCode, wanted, wanted});
-  types.AddOrder({"S.STUDYTYPECODE, S.DESCRIPTION"});
+  types.AddOrder({"S.STUDYTYPECODE COLLATE UNICODE_CI_AI, S.DESCRIPTION"});
   types.AddRowsLimit(wanted.empty() ? 0 : Limit());
   return Rows<TRISStudyTypeSummaryInfoList>(db, types);
 }

@@ -22,7 +22,7 @@ const Table<TRISLanguageInfo> kLanguages{
 class TRISLanguageService : public TZRSecureRemoteADODataModule, public IRISLanguageService {
  public:
   TRISLanguageInfoList GetLanguages() override {
-    return ReadAll(*this, kLanguages, {"ORDER BY T.NAME"});
+    return ReadAll(*this, kLanguages, {"ORDER BY T.NAME COLLATE UNICODE_CI_AI"});
   }
 
   TDBPostResultInfo PostLanguages(const TRISLanguageInfoList& AUpdatesAndInserts,
@@ -105,7 +105,8 @@ class TPatientDefaultLanguagesService : public TZRSecureRemoteADODataModule,
 
  private:
   TLanguageListInfo ReadLanguages() {
-    return Rows<TLanguageListInfo>(*this, "SELECT * FROM LANGUAGES ORDER BY NAME");
+    return Rows<TLanguageListInfo>(*this,
+                                   "SELECT * FROM LANGUAGES ORDER BY NAME COLLATE UNICODE_CI_AI");
   }
 };
 

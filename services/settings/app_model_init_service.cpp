@@ -67,8 +67,9 @@ class TAppModelInitService : public TZRSecureRemoteADODataModule, public IAppMod
   TZRCountryInfoList Countries(const Sql& condition) {
     auto countries = ReadAll(*this, kCountries,
                              {"WHERE %s ORDER BY COUNTRYNAME COLLATE UNICODE_CI_AI", condition});
-    HandOut(ReadAll(*this, kStates, {"ORDER BY NAME"}), &TZRStateProvinceInfo::CountryID, countries,
-            &TZRCountryInfo::CountryID, &TZRCountryInfo::StateProvinceInfoList);
+    HandOut(ReadAll(*this, kStates, {"ORDER BY NAME COLLATE UNICODE_CI_AI"}),
+            &TZRStateProvinceInfo::CountryID, countries, &TZRCountryInfo::CountryID,
+            &TZRCountryInfo::StateProvinceInfoList);
     return countries;
   }
 };
