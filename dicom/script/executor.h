@@ -8,12 +8,13 @@
 #include "dicom/object.h"
 #include "dicom/script/scriptable.h"
 #include "platform/exceptions.h"
+#include "platform/exported.h"
 
 namespace station {
 
 // A station's script can't be compiled, failed, or took too long or too much memory. The object
 // that it worked on may be half changed.
-class EDicomScript : public EStationError {
+class VEXDRA_EXPORTED EDicomScript : public EStationError {
  public:
   using EStationError::EStationError;
 };
@@ -29,11 +30,11 @@ void RunDicomScript(
 
 // The same for a bare data set: a query that goes to the station of the script, or what the station
 // has answered.
-void PerformScriptExecutionOnDataset(DcmItem* dataset, const std::string& script);
+VEXDRA_EXPORTED void PerformScriptExecutionOnDataset(DcmItem* dataset, const std::string& script);
 
 // Runs the script of a station on an object that is sent there. False when the script wants the
 // object skipped, also one that fails after it has said so. Throws EDicomScript, after which the
 // object must not be sent: what the script was to remove may still be there.
-bool PrepareForSending(TZRDicomObject& object, const std::string& script);
+VEXDRA_EXPORTED bool PrepareForSending(TZRDicomObject& object, const std::string& script);
 
 }  // namespace station
