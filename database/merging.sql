@@ -216,9 +216,15 @@ BEGIN
               CASE
                 -- The last name may have any part of the other one, and a middle name belongs to its first name:
                 -- "Mary Ann" isn't to become "Mary Ann Ann", nor "Van Dyke, Jan" "Van Dyke, Jan Van". Devices
-                -- write a title and "Jr" behind any name, or as a middle name.
+                -- write a title and "Jr" behind any name, or as a middle name. Nothing of a makeshift name, such as
+                -- "Trauma, Male 3", is the patient's.
                 WHEN COLUMNNAME IN ('NAMEPREFIX', 'GIVENNAME', 'MIDDLENAME', 'NAMESUFFIX')
-                  THEN 'IIF(' || IIF(COLUMNNAME = 'MIDDLENAME', 'O.HASOTHERFIRSTNAME OR ', '') ||
+                  THEN 'IIF(' ||
+                       CASE COLUMNNAME
+                         WHEN 'GIVENNAME' THEN ''
+                         WHEN 'MIDDLENAME' THEN 'O.HASOTHERFIRSTNAME OR '
+                         ELSE 'O.HASOTHERFIRSTNAME AND O.HASOTHERLASTNAME OR '
+                       END ||
                        IIF(COLUMNNAME = 'GIVENNAME', 'O.OWNFAMILYNAME', 'O.OWNNAMES') ||
                        ' CONTAINING WORDS_OF_NAME(O.' || COLUMNNAME || '),NULL,O.' || COLUMNNAME || ')'
                 WHEN GROUPNAME IS NOT NULL THEN 'IIF(O.' || GROUPNAME || ' IS NULL,O.' || COLUMNNAME || ',NULL)'
@@ -234,6 +240,8 @@ BEGIN
                    COALESCE(NOT IS_SPELLED_ALIKE(S.GIVENNAME, O.GIVENNAME),
                             WORDS_OF_NAME(S.FAMILYNAME) CONTAINING WORDS_OF_NAME(O.GIVENNAME))
                      AS HASOTHERFIRSTNAME,
+                   NOT WORDS_OF_NAME(S.FAMILYNAME || '' '' || COALESCE(S.GIVENNAME, ''''))
+                         CONTAINING WORDS_OF_NAME(O.FAMILYNAME) AS HASOTHERLASTNAME,
                    COALESCE(S.ADDRESS, S.CITY, S.ZIPCODE) AS HOME,
                    COALESCE(S.GUARFAMILYNAME, S.GUARGIVENNAME) AS GUARANTOR,
                    COALESCE(S.EMERGENCYCONTACT, S.EMERGENCYLASTNAME, S.EMERGENCYFIRSTNAME,

@@ -404,6 +404,7 @@ TEST_F(PatientMergeTest, ANameIsCompletedWithWhatItLacks) {
   for (const Columns& name : std::vector<Columns>{
            {{"FAMILYNAME", "JONES JR."}, {"GIVENNAME", "JOHN"}},
            {{"FAMILYNAME", "Jones"}, {"GIVENNAME", "John Jr"}},
+           {{"FAMILYNAME", "Smith"}, {"GIVENNAME", "Robert"}},  // nobody knew it at first
            {{"FAMILYNAME", "Jones"}, {"GIVENNAME", "John"}, {"MIDDLENAME", "A. Jr."}}}) {
     const std::string old_id = "OLD" + std::to_string(++number), id = "P" + std::to_string(number);
     AddPatient(old_id, {{"FAMILYNAME", "Jones"}, {"GIVENNAME", "John"}, {"NAMESUFFIX", "Jr"}});
