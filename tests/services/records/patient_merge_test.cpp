@@ -1653,10 +1653,13 @@ TEST_F(PatientMergeTest, StudiesAreMergedUnlessSomebodyElseChangedThem) {
 TEST_F(PatientMergeTest, PhysiciansKeepTheExamThatIsMergedWithSomebodyElses) {
   AddPatient("P1", {{"INTERNALPATIENTID", 1}});
   int user = 50;
-  for (const int old : {1, 3}) {
-    const bool is_chosen = old == 3;  // by a user, and the others by a device
+  for (const auto& [old, is_chosen, status, merged] :
+       {std::tuple(1, false, 120, "0 53; 1 54; 5 51; 6 52"),
+        {3, true, 120, "0 55; 1 56; 5 57; 6 58"},     // by a user, and the others by a device
+        {5, true, 170, "0 61; 1 60; 5 59; 6 62"}}) {  // was read, and is to be amended
     for (const int study : {old, old + 1}) {
-      AddStudy(study, "P1", {{"ACCESSIONNUMBER", "A" + std::to_string(study)}});
+      AddStudy(study, "P1",
+               {{"ACCESSIONNUMBER", "A" + std::to_string(study)}, {"STATUSORDER", status}});
       for (const int type : {0, 1}) {  // who reads and who has referred the patient
         const std::string name = "physician" + std::to_string(++user);
         Insert("USERLIST", {{"USERID", user}, {"USERNAME", name}, {"LASTNAME", name}});
@@ -1674,7 +1677,7 @@ TEST_F(PatientMergeTest, PhysiciansKeepTheExamThatIsMergedWithSomebodyElses) {
     EXPECT_EQ(ReadRows(*BorrowConnection(*GetADODBPool()),
                        "SELECT PLAYERTYPE, USERID FROM STUDYPLAYERLIST WHERE INTERNALSTUDYID = " +
                            std::to_string(old + 1) + " ORDER BY 1"),
-              is_chosen ? "0 55; 1 56; 5 57; 6 58" : "0 53; 1 54; 5 51; 6 52");
+              merged);
   }
 }
 
