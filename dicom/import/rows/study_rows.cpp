@@ -66,6 +66,7 @@ class StudyStep : public ImportStep {
   void ReadTimeOfThatDay();
   bool TakesClock(Precedence precedence) const;
   void ProcessArrival();
+  void PrepareForNewDay() const;
 
   void ProcessStatus(Precedence precedence);
   bool IsOrdered(const StudyStatus& status) const;
@@ -152,11 +153,7 @@ DbRow StudyStep::Write() {
 
   auto& attribute = object_.StudyAttribute;
   result_.is_new_study = !row_.IsStored();
-  if (row_.IsStored() && !row_.IsNull("INTERNALVISITID") &&
-      DayNumber(row_.AsDateTime("STUDYDATETIME")) !=
-          DayNumber(found_.study->AsDateTime("STUDYDATETIME"))) {
-    LockPatient(row_.AsInteger("INTERNALPATIENTID"));
-  }
+  PrepareForNewDay();
   {
     std::optional<Completion> completion;
     if (IsOnlyCompleted()) completion.emplace(connection_);
@@ -186,6 +183,7 @@ DbRow StudyStep::Complete() {
     ProcessArrival();
     const int complete = Configuration().System().StudyCompleteStatus.GetValue();
     row_.Set("STATUSORDER", complete);
+    PrepareForNewDay();
     result_.study_group.StudyInstanceUID = row_.AsString("STUDYINSTANCEUID");
     result_.study_group.StudyStatusOrder = complete;
     row_.Post();  // not in the user's name: who changed a study last may go on changing it
@@ -486,6 +484,14 @@ void StudyStep::ProcessArrival() {
       is_arriving && (ShowsExam() || IsMeasurement()) && !HasImages(connection_, row_)) {
     row_.Set("IMAGESSINCE", NowUTC());
     AssignSender();  // an order may have come from elsewhere
+  }
+}
+
+// With its day, an exam may leave its visit. Users may be giving it one just now.
+void StudyStep::PrepareForNewDay() const {
+  if (row_.IsStored() && DayNumber(row_.AsDateTime("STUDYDATETIME")) !=
+                             DayNumber(found_.study->AsDateTime("STUDYDATETIME"))) {
+    LockPatient(row_.AsInteger("INTERNALPATIENTID"));
   }
 }
 

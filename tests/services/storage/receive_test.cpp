@@ -785,22 +785,35 @@ TEST_F(ReceiveTest, AnExamBeginsOnAnotherDayWhileItsFormIsSaved) {
   step.SOPInstanceUID = "1.9";
   step.PerformedProcedureStepStartTime = EncodeDate(2024, 2, 1) + 0.5;
   step.RelationList.Add().StudyInstanceUID = "1.2.3.1";
-  const std::function<void()> devices[] = {
-      [&] { EXPECT_EQ(CoMPPSService(FrontEnd()).CreateMPPS(step).ErrorMessage, ""); },
-      [&] { EXPECT_EQ(Receive(Bytes(*image)).StoreStatus, kStored); }};
-  for (const auto& device : devices) {
+  const auto begin = [&] {
+    EXPECT_EQ(CoMPPSService(FrontEnd()).CreateMPPS(step).ErrorMessage, "");
+  };
+  const auto send = [&] { EXPECT_EQ(Receive(Bytes(*image)).StoreStatus, kStored); };
+  const struct {
+    std::function<void()> device;
+    bool has_visit;  // else a colleague's form just gives it one
+  } exams[] = {{begin, true}, {send, true}, {send, false}};
+  for (const auto& exam : exams) {
     Execute("DELETE FROM PATIENTSTUDY");
     Execute("INSERT INTO PATIENTVISIT (INTERNALVISITID, INTERNALPATIENTID) VALUES (5, 7)");
     Execute(
         "INSERT INTO PATIENTSTUDY (INTERNALPATIENTID, STUDYINSTANCEUID, INTERNALVISITID,"
-        " STUDYDATETIME, STATUSORDER) VALUES (7, '1.2.3.1', 5, '2024-01-31', 20)");
-    const LentConnection form = BorrowConnection(*GetADODBPool());
-    DbTransaction changes(*form);
+        " STUDYDATETIME, STATUSORDER) VALUES (7, '1.2.3.1', :VISIT, '2024-01-31', 20)",
+        {{"VISIT", exam.has_visit ? DbValue(5) : DbValue()}});
+    const LentConnection form = BorrowConnection(*GetDBPool());  // which doesn't wait
+    const LentConnection colleague = BorrowConnection(*GetADODBPool());
+    DbTransaction changes(*form), visit(*colleague);
     DbStatement patient(*form, "SELECT 1 FROM PATIENTMODULE WITH LOCK");
     patient.Open();
     patient.Fetch();
-    const std::jthread telling(device);
-    std::this_thread::sleep_for(std::chrono::milliseconds(300));  // sooner, it only meets less
+    if (!exam.has_visit) {
+      DbStatement(*colleague, "UPDATE PATIENTSTUDY SET INTERNALVISITID = 5").Execute();
+    }
+    const std::jthread telling(exam.device);
+    const auto wait = [] { std::this_thread::sleep_for(std::chrono::milliseconds(300)); };
+    wait();  // if it is too short, the test only meets less
+    visit.Commit();
+    if (!exam.has_visit) wait();
     EXPECT_NO_THROW(DbStatement(*form, "UPDATE PATIENTSTUDY SET COMMENTS = 'Late'").Execute());
     changes.Commit();
   }
