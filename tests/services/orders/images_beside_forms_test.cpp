@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 
 #include <functional>
+#include <thread>
+#include <vector>
 
 #include "contract/insured_coverage_info_service.h"
 #include "contract/object_storage_service.h"
@@ -120,6 +122,30 @@ TEST_F(ImagesBesideFormsTest, AnOrderKeepsWhatBothHaveTold) {
   form.StatusOrder = kDiscontinued;
   ASSERT_EQ(Save(admin_, form).ErrorMessage, "");
   EXPECT_EQ(form.StatusOrder, kDiscontinued);
+}
+
+TEST_F(ImagesBesideFormsTest, AWeightIsEnteredWhileTheyArriveForAnotherExamOfTheDay) {
+  Study form;
+  for (const int study : {2, 1}) {
+    Order(study);
+    form = Open(admin_, study);
+    form.PatientVisitInfo->Weight = 70;
+    ASSERT_EQ(Save(admin_, form).ErrorMessage, "");
+  }
+  std::vector<std::jthread> images;
+  for (int i = 0; i < 4; ++i) {
+    images.emplace_back([] {
+      for (int change = 0; change < 40; ++change) {
+        Execute("UPDATE PATIENTSTUDY SET CHANGEDBYSESSION = 'STATION' WHERE INTERNALSTUDYID = 2");
+      }
+    });
+  }
+  for (const int weight : {80, 81, 82, 83, 84, 85, 86, 87}) {
+    form.PatientVisitInfo->Weight = weight;
+    EXPECT_EQ(Save(admin_, form).ErrorMessage, "");
+  }
+  images.clear();
+  EXPECT_EQ(Open(admin_, 2).PatientVisitInfo->Weight, 87);
 }
 
 TEST_F(ImagesBesideFormsTest, AnOrderIsRefusedOnceAColleagueHasChangedItBeforeOrAfterThem) {
