@@ -24,7 +24,7 @@ void CheckDicomScript(const std::string& script, const std::vector<std::string>&
 
 // Runs a station's script on the objects that it finds under these names, for as long as the
 // settings allow. Each text is compiled once. Throws EDicomScript.
-void RunDicomScript(
+VEXDRA_EXPORTED void RunDicomScript(
     const std::string& script,
     const std::map<std::string, std::shared_ptr<TZRDicomObjectScriptable>>& objects);
 

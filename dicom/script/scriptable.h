@@ -5,13 +5,14 @@
 #include <string>
 
 #include "dicom/dicom_info.h"
+#include "platform/exported.h"
 #include "platform/pascal/library.h"
 
 namespace station {
 
 // What station scripts see of a DICOM object, or of a bare data set, and what they say is to become
 // of it. One serves one run of a script.
-class TZRDicomObjectScriptable : public pascal::Object {
+class VEXDRA_EXPORTED TZRDicomObjectScriptable : public pascal::Object {
  public:
   explicit TZRDicomObjectScriptable(std::shared_ptr<DicomFile> file);
   explicit TZRDicomObjectScriptable(DcmItem* dataset) : dataset_(dataset) {}
