@@ -109,12 +109,21 @@ def rename(station, study, other, value):
     save_patient(station, study, Name={"LastName": f"NEW-{value}", "FirstName": "ANN"})
 
 
+def rename_whole(station, study, other, value):
+    save_patient(station, study, Name={"LastName": f"DOE-{value}", "FirstName": "JOHN",
+                                       "NamePrefix": "DR", "NameSuffix": "JR"})
+
+
 def give_new_id(station, study, other, value):
     save_patient(station, study, PatientID=f"N{value}")
 
 
 def correct_number(station, study, other, value):
     save_study(station, study, AccessionNumber=f"B{value}")
+
+
+def correct_time(station, study, other, value):
+    save_study(station, study, StudyDateTime=46090 + int(value.split("-")[0]) / 24)
 
 
 def correct(station, study, other, value):
@@ -174,8 +183,8 @@ def delete_study(station, study, other, value):
 
 
 USERS = {each.__name__: each for each in [
-    rename, give_new_id, correct_number, correct, refer, give_to_other, give_to_new, merge_patients,
-    merge_studies, merge_with_order, move_series, delete_study]}
+    rename, rename_whole, give_new_id, correct_number, correct_time, correct, refer, give_to_other,
+    give_to_new, merge_patients, merge_studies, merge_with_order, move_series, delete_study]}
 NEED_TWO = {"give_to_other": "INTERNALPATIENTID", "merge_patients": "INTERNALPATIENTID",
             "merge_studies": "INTERNALSTUDYID", "move_series": "INTERNALSTUDYID"}
 

@@ -30,7 +30,8 @@ STORED = """SELECT O.SOPINSTANCEUID, S.STUDYINSTANCEUID, G.SERIESINSTANCEUID, S.
   CAST(S.COMMENTS AS VARCHAR(999)) AS COMMENTS, CAST(S.CLINICALNOTES AS VARCHAR(999)) AS NOTES,
   CAST(S.SYMPTOM AS VARCHAR(999)) AS SYMPTOM, G.SERIESDESCRIPTION, G.BODYPARTEXAMINED,
   CAST(S.SUSPECTEDDIAGNOSIS AS VARCHAR(999)) AS SUSPECTEDDIAGNOSIS,
-  P.ADDRESS, P.ACCOUNTNUMBER, P.FAMILYNAME, P.GIVENNAME, P.BIRTHDATE,
+  S.STUDYDATETIME, S.UTCOFFSET, P.ADDRESS, P.ACCOUNTNUMBER, P.FAMILYNAME, P.GIVENNAME,
+  P.NAMEPREFIX, P.NAMESUFFIX, P.BIRTHDATE,
   COALESCE(A.PATIENTID, P.PATIENTID) AS PATIENTID,
   COALESCE(A.ISSUEROFPATIENTID, P.ISSUEROFPATIENTID) AS ISSUEROFPATIENTID
   FROM SERIESOBJECTS O JOIN GENERALSERIES G ON G.SERIESINSTANCEUID = O.SERIESINSTANCEUID
@@ -50,8 +51,9 @@ class Practice:
         subprocess.run([library.parent / "create_database", template], check=True,
                        env={**os.environ, "STATION_PASSWORD": "Admin-1234"},
                        stdout=subprocess.DEVNULL)
-        self.pair = [ServedStation(title, folder / title) for title in ("NORTH", "SOUTH")]
-        self.alone = [ServedStation("ALONE", folder / "ALONE")] if is_calm else []
+        self.pair = [ServedStation("NORTH", folder / "NORTH", "America/New_York"),
+                     ServedStation("SOUTH", folder / "SOUTH", "Asia/Kolkata")]
+        self.alone = [ServedStation("ALONE", folder / "ALONE", "UTC")] if is_calm else []
         for station in self.pair + self.alone:
             peers = [peer for peer in self.pair if station in self.pair and peer is not station]
             station.start(library, template, peers)

@@ -1,5 +1,6 @@
 """Stations in processes of their own, which reach each other by TCP and do nothing unasked."""
 import multiprocessing
+import os
 import pathlib
 import shutil
 import signal
@@ -8,6 +9,7 @@ import socketserver
 import struct
 import subprocess
 import sys
+import time
 
 ROOT = pathlib.Path(__file__).resolve().parent.parent.parent
 sys.path.insert(0, str(ROOT / "examples"))
@@ -35,8 +37,10 @@ def send_message(connection, message):
     connection.sendall(struct.pack(">I", len(message)) + message)
 
 
-def serve(library, database, listener):
+def serve(library, database, listener, zone):
     signal.signal(signal.SIGTERM, signal.SIG_DFL)
+    os.environ["TZ"] = zone
+    time.tzset()
     station = Station(library, database, has_users=False)
     station.library.DLLSetLogFile(f"{database}.log\0".encode("utf-16-le"))
 
@@ -55,8 +59,8 @@ def serve(library, database, listener):
 
 
 class ServedStation(Station):
-    def __init__(self, title, folder):
-        self.title, self.folder = title, folder
+    def __init__(self, title, folder, zone):
+        self.title, self.folder, self.zone = title, folder, zone
         self.listener = socket.create_server(("127.0.0.1", 0))
         self.url = "127.0.0.1:%d" % self.listener.getsockname()[1]
         self.process = self.connection = None
@@ -78,7 +82,7 @@ class ServedStation(Station):
         subprocess.run(["isql-fb", "-bail", "-user", "SYSDBA", database], check=True, text=True,
                        input=";\n".join(setup) + ";\n", stdout=subprocess.DEVNULL)
         self.process = multiprocessing.get_context("fork").Process(
-            target=serve, args=(library, database, self.listener), daemon=True)
+            target=serve, args=(library, database, self.listener, self.zone), daemon=True)
         self.process.start()
         self.connection = socket.create_connection(self.listener.getsockname())
 
