@@ -725,6 +725,33 @@ TEST_F(RecordsTest, AnOrderIsMadeOnceImagesOfAnotherExamAreMovedToIt) {
   }
 }
 
+TEST_F(RecordsTest, AnOrderForTheOtherSeasonGetsTheHourOfTheImagesThatAreMovedToIt) {
+  TSeriesRecord images;
+  images.InternalStudyID = Save(NewStudy("WRONG ENTRY")).InternalStudyID;
+  images.Modality = "CT";
+  const std::string uid = Save(images).SeriesInstanceUID;
+  Insert("SERIESOBJECTS", {{"SOPINSTANCEUID", "1.2.3"},
+                           {"SERIESINSTANCEUID", uid},
+                           {"SOPCLASSUID", "1.2.840.10008.5.1.4.1.1.2"}});
+  Execute("UPDATE PATIENTSTUDY SET STUDYDATETIME = '2024-01-31 10:15', UTCOFFSET = 60");
+  Execute("UPDATE GENERALSERIES SET SERIESDATETIME = '2024-01-31 10:20'");
+  TStudyRecord ordered = NewStudy("KNEE");
+  ordered.Status = "ORDERED";
+  const std::string order = std::to_string(Save(ordered).InternalStudyID);
+  Execute(
+      "UPDATE PATIENTSTUDY SET STUDYDATETIME = '2024-07-01 08:00', UTCOFFSET = 120"
+      " WHERE INTERNALSTUDYID = " +
+      order);
+  images = *records.GetSeriesRecordWithSeriesUID(uid);
+  images.InternalStudyID = std::stoi(order);
+  Save(images);
+  EXPECT_EQ(
+      Number("SELECT COUNT(*) FROM PATIENTSTUDY S JOIN GENERALSERIES G"
+             " ON G.INTERNALSTUDYID = S.INTERNALSTUDYID AND G.SERIESDATETIME = S.STUDYDATETIME"
+             " WHERE S.STUDYDATETIME = '2024-01-31 10:20' AND S.UTCOFFSET = 60"),
+      1);
+}
+
 TEST_F(RecordsTest, TheFirstImagesOfAnExamBringAlongWhoMadeThemAndWhere) {
   const auto add_exam = [&](const char* description, int count) {
     TSeriesRecord images;
