@@ -87,6 +87,13 @@ void CheckMayDelete(DbClient& db, const std::string& sop_uid, int user_id, const
 
 bool DeleteStoredObject(DbClient& db, const std::string& sop_uid, const std::string& user_name,
                         int user_id, const MayStore& may) {
+  // Without it, exams that were read together would count as signed by copies that nobody sees.
+  if (Value<bool>(db, {"SELECT IS_SIGNED(SOPINSTANCEUID) FROM SERIESOBJECTS"
+                       " WHERE SOPINSTANCEUID = ?",
+                       sop_uid})
+          .value_or(false)) {
+    return DeleteReport(db, sop_uid, user_name, user_id, may);
+  }
   CheckMayDelete(db, sop_uid, user_id, may);
   return TryToDelete(db, sop_uid, [&] { return Delete(db, sop_uid, user_name); });
 }

@@ -11,8 +11,9 @@ namespace station {
 // patient.
 void CheckMayDelete(DbClient& db, const std::string& sop_uid, int user_id, const MayStore& may);
 
-// Deletes an object from the database; its file follows. False when it isn't there, when something
-// still refers to it, or when others have kept it busy.
+// Deletes an object from the database; its file follows. A signed report takes its copies along, as
+// below. False when it isn't there, when something still refers to it, or when others have kept it
+// busy.
 //
 // Throws what CheckMayDelete throws.
 bool DeleteStoredObject(DbClient& db, const std::string& sop_uid, const std::string& user_name,

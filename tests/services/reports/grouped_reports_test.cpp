@@ -394,6 +394,14 @@ TEST_F(GroupedReportsTest, ASignedReportTakesItsCopyAlongWhenItsSeriesGoes) {
   EXPECT_EQ(ExamsRead(), 0);
 
   Sign(kStudy, kDraft);
+  EXPECT_TRUE(CoObjectStorageService(admin_).DeleteObject(
+      ReadRows(*BorrowConnection(*GetADODBPool()),
+               "SELECT SOPINSTANCEUID FROM SERIESOBJECTS WHERE SERIESINSTANCEUID = '" +
+                   series_of_signed() + "'"),
+      ""));
+  EXPECT_EQ(ExamsRead(), 0);
+
+  Sign(kStudy, kDraft);
   TSeriesRecord series = *records.GetSeriesRecordWithSeriesUID(series_of_signed());
   series.InternalStudyID = records.GetDetailedStudyRecordWithStudyUID(kThird)->InternalStudyID;
   records.SaveAndReturnUpdatedSeriesRecord(series, 0, "");
