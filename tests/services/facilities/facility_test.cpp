@@ -115,6 +115,11 @@ TEST_F(FacilityTest, KeepsWhatIsInIt) {
   west.DepartmentList.Add().InternalDepartmentID = -1;
   EXPECT_EQ(facilities_.UpdateFacility(west, true, false).ErrorMessage,
             "Department name is missing");
+  west.InternalFacilityID = -1;
+  west.FacilityName = "SOUTH";
+  TFacilityInfo refused;
+  EXPECT_EQ(facilities_.AddFacility(west, refused).ErrorMessage, "Department name is missing");
+  EXPECT_EQ(refused.InternalFacilityID, -1) << "still to be added";
 }
 
 TEST_F(FacilityTest, LetterheadsLastAsLongAsSomebodyUsesThem) {
