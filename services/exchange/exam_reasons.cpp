@@ -1,5 +1,7 @@
 #include "services/exchange/exam_reasons.h"
 
+#include <algorithm>
+
 #include "data/access/or_null.h"
 #include "dicom/import/emptied_columns.h"
 #include "services/base/rows.h"
@@ -8,7 +10,6 @@ namespace station {
 namespace {
 
 constexpr DcmTagKey kSymptom{0x0040, 0x1400}, kDiagnosis{0x0040, 0x2400};
-constexpr EmptiedColumn kReasons[] = {{"SYMPTOM", kSymptom}, {"SUSPECTEDDIAGNOSIS", kDiagnosis}};
 
 }  // namespace
 
@@ -41,13 +42,23 @@ void CompleteReasons(DbClient& db, const std::string& series, TZRDicomObject& in
   const TDicomInfo& told = info.DicomInfo();
   if (!told.TagExists(kSymptom)) return;
   info.StudyAttribute.SetSuspectedDiagnosis("");
-  for (const auto& [column, tag] : kReasons) {
-    Execute(db, {"UPDATE PATIENTSTUDY S SET %s = ? WHERE %s IS NULL AND S.INTERNALSTUDYID ="
-                 " (SELECT INTERNALSTUDYID FROM GENERALSERIES WHERE SERIESINSTANCEUID = ?)"
-                 " AND NOT EXISTS(SELECT 1 FROM EMPTIEDCOLUMNS WHERE CORRECTEDROW = 2"
-                 " AND ROWKEY = CAST(S.INTERNALSTUDYID AS VARCHAR(64)) AND COLUMNNAME = ?)",
-                 column, OrNull(told.GetTagStr(tag)), column, series, std::string(column.Text())});
-  }
+  const int study =
+      Value<int>(db,
+                 {"SELECT INTERNALSTUDYID FROM GENERALSERIES WHERE SERIESINSTANCEUID = ?", series})
+          .value_or(0);
+  const auto emptied = FindEmptiedColumns(*db.Connection(), 2, study);
+  const auto value = [&](const char* column, DcmTagKey tag) {
+    return std::ranges::count(emptied, column) > 0 ? DbValue() : OrNull(told.GetTagStr(tag));
+  };
+  Execute(db,
+          "UPDATE PATIENTSTUDY SET SYMPTOM = COALESCE(SYMPTOM, :SYMPTOM),"
+          " SUSPECTEDDIAGNOSIS = COALESCE(NULLIF(SUSPECTEDDIAGNOSIS, :SYMPTOM), :DIAGNOSIS)"
+          " WHERE INTERNALSTUDYID = :STUDY"
+          " AND (SYMPTOM IS DISTINCT FROM COALESCE(SYMPTOM, :SYMPTOM) OR SUSPECTEDDIAGNOSIS"
+          " IS DISTINCT FROM COALESCE(NULLIF(SUSPECTEDDIAGNOSIS, :SYMPTOM), :DIAGNOSIS))",
+          {{"SYMPTOM", value("SYMPTOM", kSymptom)},
+           {"DIAGNOSIS", value("SUSPECTEDDIAGNOSIS", kDiagnosis)},
+           {"STUDY", study}});
 }
 
 }  // namespace station

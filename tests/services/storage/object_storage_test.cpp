@@ -2237,8 +2237,11 @@ TEST_F(ObjectStorageTest, AnAccessionNumberOfImagesStaysWhereAnotherStationHasMa
 TEST_F(ObjectStorageTest, AnExamThatWasCorrectedHereSinceIsCompletedFromAnEarlierCorrection) {
   AddReplica("OTHER");
   const std::string later = "'2040-01-01'";
+  const auto image = ct_.Make();
+  image->StudyAttribute.SetSuspectedDiagnosis("Limp");  // as its device was told the symptom
+  const Binary bytes = Bytes(*image);
   const auto correct = [&](const char* values, const std::string& time) {
-    Store(*ct_.Make());
+    Store(*ReadDicomObject(std::span(bytes)));
     Execute(std::string("UPDATE PATIENTSTUDY SET ") + values);
     Execute("EXECUTE PROCEDURE NOTE_CORRECTION('" + ct_.SeriesInstanceUID + "', 2, " + time + ")");
   };
