@@ -596,6 +596,7 @@ TEST_F(RegistrationTest, ADeskOfOneIssuerFindsWhomItHasRegisteredByNumber) {
   Patient registered = typed, found;
   EXPECT_EQ(Save(clerk, registered).ErrorMessage, "");
   EXPECT_THAT(desk.GetPatientList("Doe", ""), SizeIs(1));
+  EXPECT_EQ(desk.GetPatientRegistrationFromIDAndIssuer("7", "").LastName, "Doe");
   TDBPostResultInfo result;
   desk.AddPatientAndCheckConflict(typed, "", "", found, result);
   EXPECT_EQ(found.InternalPatientID, registered.InternalPatientID);
