@@ -179,8 +179,9 @@ bool DivideName(TZRDicomName& name, const TZRDicomName& other) {
   const std::string text = name.FamilyName;
   for (std::size_t end = text.find(' '); end != text.npos; end = text.find(' ', end + 1)) {
     const std::string begin = text.substr(0, end), rest = Trim(text.substr(end));
-    const bool begins_with_last = IsSpelledAlike(begin, other.FamilyName) &&
-                                  IsSpelledAlike(first_word(rest), first_word(other.GivenName));
+    const bool begins_with_last = IsSpelledAlike(rest, other.GivenName) ||
+                                  (IsSpelledAlike(begin, other.FamilyName) &&
+                                   IsSpelledAlike(first_word(rest), first_word(other.GivenName)));
     if (!begins_with_last &&
         !(IsSpelledAlike(begin, other.GivenName) && IsSpelledAlike(rest, other.FamilyName))) {
       continue;
