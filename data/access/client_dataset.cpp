@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "foundation/dates.h"
+#include "foundation/format_settings.h"
 #include "foundation/numbers.h"
 #include "foundation/text.h"
 #include "host/exceptions.h"
@@ -36,6 +37,8 @@ DbValue Typed(const std::string& text, DbType type) {
     return date == kNoDate ? DbValue(text) : date;
   }
   if (type != DbType::Integer && type != DbType::Float) return text;
+  // "1,200" is 1.2 only for users who write decimals so.
+  if (UserFormatSettings().DecimalSeparator != "," && text.find(',') != text.npos) return text;
   try {
     const double number = ZRStrToFloat(text);
     if (type == DbType::Float) return number;

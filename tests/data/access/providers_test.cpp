@@ -157,6 +157,8 @@ TEST_P(ProvidersTest, EditedRowsAreWrittenAndCarryWhatTheDatabaseGaveThem) {
   EXPECT_EQ(rows->AsInteger("GRAYVALUE"), 2) << "the next one";
   rows.Append();
   rows.Set("GRAYVALUE", "7");  // as a user types it
+  rows.Set("RED", "1,000");
+  EXPECT_EQ(rows->AsString("RED"), "1,000") << "the database refuses it, and doesn't take 1";
   rows.Set("RED", "");
   EXPECT_EQ(rows->AsInteger("GRAYVALUE"), 7);
   EXPECT_TRUE(rows->IsNull("COLORPALETTEID"));
