@@ -416,6 +416,23 @@ TEST_F(PatientMergeTest, ANameIsCompletedWithWhatItLacks) {
               1)
         << "he isn't junior twice";
   }
+  // A makeshift name of one word, and who has married.
+  for (const auto& [own, other, merged] :
+       {std::tuple("Smith", Columns{{"FAMILYNAME", "Trauma"}, {"NAMESUFFIX", "3"}}, "Smith Ann -"),
+        {"Smith", Columns{{"FAMILYNAME", "Jones"}, {"GIVENNAME", "Ann Eve"}, {"NAMESUFFIX", "MD"}},
+         "Smith Ann MD"},
+        {"Müller", Columns{{"FAMILYNAME", "MULLER"}, {"GIVENNAME", "NANCY"}, {"NAMESUFFIX", "MD"}},
+         "Müller Ann MD"}}) {
+    const std::string old_id = "OLD" + std::to_string(++number), id = "P" + std::to_string(number);
+    AddPatient(old_id, other);
+    AddPatient(id, {{"FAMILYNAME", own}, {"GIVENNAME", "Ann"}});
+    Merge(old_id, id);
+    EXPECT_EQ(ReadRows(*connection,
+                       "SELECT FAMILYNAME, GIVENNAME, NAMESUFFIX FROM PATIENTMODULE"
+                       " WHERE PATIENTID = '" +
+                           id + "'"),
+              merged);
+  }
   AddPatient("DISC", {{"FAMILYNAME", "JONES"}, {"GIVENNAME", "JOHN"}, {"MIDDLENAME", "JR"}});
   AddPatient("DESK", {{"FAMILYNAME", "Jones"}, {"GIVENNAME", "John"}, {"NAMESUFFIX", "Jr."}});
   Merge("DISC", "DESK");
