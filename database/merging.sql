@@ -964,6 +964,15 @@ BEGIN
                         INTERNALSTUDYTYPEID IS NOT NULL));
 END^
 
+-- Whether the exam has been read here. Nobody has read those that are kept as priors, nor those without a status.
+CREATE OR ALTER FUNCTION WAS_READ (STATUSORDER INTEGER)
+RETURNS BOOLEAN
+AS
+BEGIN
+  RETURN COALESCE(STATUSORDER BETWEEN SYSTEM_SETTING('TO BE AMENDED status value', 170)
+                                  AND SYSTEM_SETTING('READ status value highest in Workflow', 209), FALSE);
+END^
+
 -- An exam that was planned is made when its images come, and is to be read then; here it finds them by a
 -- merge. Images that came without an order may have no status of their own. Null: neither says more.
 CREATE OR ALTER FUNCTION STATUS_WITH_IMAGES (PLANNEDSTUDY INTEGER, IMAGESSTATUS INTEGER)
@@ -1390,15 +1399,14 @@ BEGIN
                (TELLSEXAM OR
                 NOT EXISTS(SELECT 1 FROM PATIENTSTUDY S JOIN FACILITIES F ON F.FACILITYNAME = S.INSTITUTIONNAME
                             WHERE S.INTERNALSTUDYID = :NEWID));
-  -- Whom users or the order name goes before whom a device names: the referring physician and, unless the exam has
-  -- been read, its reader.
+  -- Whoever has read either exam stays its reader. Else whom users or the order name goes before whom a device names,
+  -- as does the referring physician.
   DELETE FROM STUDYPLAYERLIST N
-   WHERE N.INTERNALSTUDYID = :NEWID AND N.ISCORRECTED IS DISTINCT FROM 'Y'
-     AND (N.PLAYERTYPE = 1 OR
-          (N.PLAYERTYPE = 0 AND :NEWSTATUS < SYSTEM_SETTING('TO BE AMENDED status value', 170)))
+   WHERE N.INTERNALSTUDYID = :NEWID AND (N.PLAYERTYPE = 1 OR (N.PLAYERTYPE = 0 AND NOT WAS_READ(:NEWSTATUS)))
      AND EXISTS(SELECT 1 FROM STUDYPLAYERLIST O
                  WHERE O.INTERNALSTUDYID = :OLDID AND O.PLAYERTYPE = N.PLAYERTYPE
-                   AND (:ISORDER OR O.ISCORRECTED = 'Y'));
+                   AND ((N.ISCORRECTED IS DISTINCT FROM 'Y' AND (:ISORDER OR O.ISCORRECTED = 'Y')) OR
+                        (O.PLAYERTYPE = 0 AND WAS_READ(:OLDSTATUS))));
   -- The one who stays goes first, or what waits to be faxed there would be withdrawn.
   UPDATE STUDYPLAYERLIST SET INTERNALSTUDYID = :NEWID
    WHERE INTERNALSTUDYID = :OLDID AND PLAYERTYPE = 1

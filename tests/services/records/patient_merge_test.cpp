@@ -1670,21 +1670,26 @@ TEST_F(PatientMergeTest, StudiesAreMergedUnlessSomebodyElseChangedThem) {
 TEST_F(PatientMergeTest, PhysiciansKeepTheExamThatIsMergedWithSomebodyElses) {
   AddPatient("P1", {{"INTERNALPATIENTID", 1}});
   int user = 50;
-  for (const auto& [old, is_chosen, status, merged] :
-       {std::tuple(1, false, 120, "0 53; 1 54; 5 51; 6 52"),
-        {3, true, 120, "0 55; 1 56; 5 57; 6 58"},     // by a user, and the others by a device
-        {5, true, 170, "0 61; 1 60; 5 59; 6 62"}}) {  // was read, and is to be amended
+  // By a user, while a device has named the others. Exams from 170 on have been read.
+  enum Chosen { kNobody, kOfOld, kOfNew };
+  for (const auto& [old, chosen, old_status, new_status, merged] :
+       {std::tuple(1, kNobody, 120, 120, "0 53; 1 54; 5 51; 6 52"),
+        {3, kOfOld, 120, 120, "0 55; 1 56; 5 57; 6 58"},
+        {5, kOfOld, 120, 170, "0 61; 1 60; 5 59; 6 62"},
+        {7, kOfNew, 200, 20, "0 63; 1 66; 5 64; 6 65"},
+        {9, kOfOld, 120, 210, "0 67; 1 68; 5 69; 6 70"}}) {  // a prior that is to be read
     for (const int study : {old, old + 1}) {
       AddStudy(study, "P1",
-               {{"ACCESSIONNUMBER", "A" + std::to_string(study)}, {"STATUSORDER", status}});
+               {{"ACCESSIONNUMBER", "A" + std::to_string(study)},
+                {"STATUSORDER", study == old ? old_status : new_status}});
+      const bool is_chosen = chosen == (study == old ? kOfOld : kOfNew);
       for (const int type : {0, 1}) {  // who reads and who has referred the patient
         const std::string name = "physician" + std::to_string(++user);
         Insert("USERLIST", {{"USERID", user}, {"USERNAME", name}, {"LASTNAME", name}});
-        Insert("STUDYPLAYERLIST",
-               {{"INTERNALSTUDYID", study},
-                {"PLAYERTYPE", type},
-                {"USERID", user},
-                {"ISCORRECTED", is_chosen && study == old ? DbValue("Y") : DbValue()}});
+        Insert("STUDYPLAYERLIST", {{"INTERNALSTUDYID", study},
+                                   {"PLAYERTYPE", type},
+                                   {"USERID", user},
+                                   {"ISCORRECTED", is_chosen ? DbValue("Y") : DbValue()}});
       }
     }
     TMergeStudyOperationInfo merge;
