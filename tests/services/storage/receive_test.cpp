@@ -997,24 +997,37 @@ TEST_F(ReceiveTest, ImagesOpenInTheWindowThatTheirSenderShallHave) {
     return std::pair(stored->ImageAttribute.WindowWidth(0)[0],
                      stored->ImageAttribute.WindowCenter(0)[0]);
   };
+  int number = 1;
   const auto scan = CTImage().Make();
   scan->SeriesAttribute.Modality = "NM";
   scan->DicomInfo().SetTagStr({0x0028, 0x1055}, "BRAIN");
   EXPECT_EQ(window_of(*scan), std::pair(10.0, 6.0)) << "from 1 to 11, as in a picture";
-  const auto pet = CTImage{.InstanceNumber = 2}.Make();
+  const auto pet = CTImage{.InstanceNumber = ++number}.Make();
   pet->DicomInfo().SetTagStr({0x0008, 0x0016}, "1.2.840.10008.5.1.4.1.1.128");
   pet->DicomInfo().SetTagStr({0x0028, 0x1050}, "5000");
   pet->DicomInfo().SetTagStr({0x0028, 0x1051}, "10000");
   EXPECT_EQ(window_of(*pet), std::pair(10000.0, 5000.0)) << "the uptake isn't known";
+  for (const char* modality : {"CT", "PT"}) {
+    const auto capture = CTImage{.InstanceNumber = ++number}.Make();
+    capture->DicomInfo().SetTagStr({0x0008, 0x0016}, "1.2.840.10008.5.1.4.1.1.7");
+    capture->SeriesAttribute.Modality = modality;
+    std::vector<std::uint8_t> grays(64 * 64, 100);
+    DCMSetImagePixel(capture->Handle(), 1, 1, "MONOCHROME2", 64, 64, 8, 8, 7, 0, 1, 0, grays.data(),
+                     grays.size(), nullptr, 75, 30, false);
+    capture->DicomInfo().SetTagStr({0x0028, 0x1050}, "128");
+    capture->DicomInfo().SetTagStr({0x0028, 0x1051}, "256");
+    EXPECT_EQ(window_of(*capture), std::pair(256.0, 128.0)) << modality;
+  }
   Execute("UPDATE WINDOWLEVEL SET \"WINDOW\" = NULL");
-  EXPECT_EQ(window_of(*CTImage{.InstanceNumber = 3}.Make()).first, 0) << "it has none itself";
+  EXPECT_EQ(window_of(*CTImage{.InstanceNumber = ++number}.Make()).first, 0)
+      << "it has none itself";
 
   Execute("UPDATE RECEIVESERVICE SET USEWINDOWLEVELPRESET = 'N', USEAUTOWINDOWPRESET = 'Y'");
-  const auto dose = CTImage{.InstanceNumber = 4}.Make();
+  const auto dose = CTImage{.InstanceNumber = ++number}.Make();
   dose->DicomInfo().SetTagStr({0x0028, 0x1053}, "0.0002");
   EXPECT_LT(window_of(*dose).first, 1);
 
-  const auto film = CTImage{.InstanceNumber = 5}.Make();
+  const auto film = CTImage{.InstanceNumber = ++number}.Make();
   film->SeriesAttribute.Modality = "NM";
   std::uint16_t frame = 0;
   for (const std::uint16_t most : {2, 300, 200}) {
