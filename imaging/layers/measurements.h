@@ -24,6 +24,7 @@ struct PETUnit {
   std::string_view Unit;  // " g/mL"
   double Factor = 1;      // from modality values
   bool IsStored = true;   // else other viewers get the values as they are
+  bool operator==(const PETUnit&) const = default;
 };
 // Follows the presentation state, or else the units of the image. Returns nothing for other images
 // and for those that lack the input for a conversion: their values are shown as they are.

@@ -192,7 +192,7 @@ class VEXDRA_EXPORTED TZRPicture {
   // What figures tell their sizes and values in.
   struct Units {
     Float64Pair PixelSpacing;
-    std::string SUVType;
+    std::optional<PETUnit> Uptake;
     bool operator==(const Units&) const = default;
   };
   Units ReadUnits() const;

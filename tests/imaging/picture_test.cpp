@@ -1170,10 +1170,18 @@ TEST_F(PictureTest, TellsTheWindowOfPETInTheUptakeThatIsSeen) {
   picture.Invalidate();
   EXPECT_EQ(told(), "1.65 0.00 ");
 
+  picture.Add("Circle", [](TZRPSAttribute& edited) {
+    edited.AddFigure(0, {.Type = QUENNIC_FIGURE_CIRCLE, .Points = {{32, 16}, {42, 16}}});
+  });
+  const auto stored = [&] {
+    return std::string(state->PSAttribute.State()->annotations.at(0)->texts.at(0)->getText());
+  };
+  const std::string measured = stored();
   const std::string uptake = picture.PixelValueToStr({240, 160}, TSUVType::suvtBw);
   patient.PatientsWeight = 140;
   picture.Invalidate();
   EXPECT_NE(picture.PixelValueToStr({240, 160}, TSUVType::suvtBw), uptake);
+  EXPECT_NE(stored(), measured) << "other viewers read it";
 }
 
 TEST_F(PictureTest, ShowsUptakeWhoseWindowIsStillThatOfTheActivity) {
