@@ -16,10 +16,15 @@ namespace station {
 namespace {
 
 std::string ToText(const icu::UnicodeString& text) {
-  // Formats of some locales hold blanks that don't break, which nobody types.
+  // Formats of some locales hold blanks that don't break, and Arabic ones marks that put a date
+  // into another order within a line of English. Nobody types either.
   icu::UnicodeString plain(text);
-  plain.findAndReplace(icu::UnicodeString(u'\u00A0'), icu::UnicodeString(u' '));
-  plain.findAndReplace(icu::UnicodeString(u'\u202F'), icu::UnicodeString(u' '));
+  for (const char16_t blank : {u'\u00A0', u'\u202F'}) {
+    plain.findAndReplace(icu::UnicodeString(blank), icu::UnicodeString(u' '));
+  }
+  for (const char16_t mark : {u'\u200E', u'\u200F', u'\u061C'}) {
+    plain.findAndReplace(icu::UnicodeString(mark), icu::UnicodeString());
+  }
   std::string result;
   return plain.toUTF8String(result);
 }
@@ -103,6 +108,7 @@ FormatSettings FormatSettings::ForLocale(const std::string& name) {
   UErrorCode status = U_ZERO_ERROR;
   icu::Locale locale(name.c_str());
   locale.setKeywordValue("calendar", "gregorian", status);
+  locale.setKeywordValue("numbers", "latn", status);  // separators that go with our digits
 
   FormatSettings settings;
   const auto date_pattern = [&](icu::DateFormat::EStyle style, const std::string& fallback) {

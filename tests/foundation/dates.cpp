@@ -133,6 +133,13 @@ TEST(Dates, HaveNoDotBehindAShortMonth) {
   EXPECT_EQ(FormatDateTime("dd-mmm-yyyy", EncodeDate(2026, 9, 3), german), "03-Sept-2026");
 }
 
+// Beside English texts, and with the digits that the station writes.
+TEST(Dates, ReadFromLeftToRightInArabicCountries) {
+  const FormatSettings egyptian = FormatSettings::ForLocale("ar_EG");
+  EXPECT_EQ(FormatDateTime("ddddd", EncodeDate(1970, 1, 2), egyptian), "2/1/1970");
+  EXPECT_EQ(egyptian.DecimalSeparator, ".");
+}
+
 TEST(Dates, GivesNoTextForNoDate) {
   EXPECT_EQ(ZRDateTimeToStr(0), "");
   EXPECT_EQ(ZRDateTimeToStr(kNoDate), "");
@@ -150,8 +157,9 @@ TEST(Dates, HttpDate) {
 
 // What the station shows can be typed again, in the formats of very different locales.
 TEST(Dates, ReadsWhatLocalesWrite) {
-  for (const char* locale : {"en_US", "en_GB", "de_DE", "fr_FR", "fr_CA", "sv_SE", "fi_FI", "da_DK",
-                             "hu_HU", "bg_BG", "es_MX", "ko_KR", "ja_JP", "zh_TW", "th_TH"}) {
+  for (const char* locale :
+       {"en_US", "en_GB", "de_DE", "fr_FR", "fr_CA", "sv_SE", "fi_FI", "da_DK", "hu_HU", "bg_BG",
+        "es_MX", "ko_KR", "ja_JP", "zh_TW", "th_TH", "ar_EG"}) {
     for (const TDateTime value :
          {EncodeDate(1958, 2, 3), EncodeDate(2026, 11, 12) + EncodeTime(0, 30, 7),
           EncodeDate(2008, 7, 6) + EncodeTime(21, 5, 9)}) {
