@@ -618,13 +618,15 @@ class TPatientRegistrationInfoService : public TZRSecureRemoteADODataModule,
     return patient;
   }
 
-  // The newcomer may have been merged, and still have the former ID on a card. Whoever was merged
-  // with somebody else by mistake is registered anew.
+  // The newcomer may have been merged, and still have the former ID on a card, or has the number
+  // that the station has made, of which nobody types the issuer. Whoever was merged with somebody
+  // else by mistake is registered anew.
   std::optional<DbRow> FindRegistered(const Patient& patient) {
     const int key = IfVisible(FindKnownPatient(*Connection(), patient).value_or(-1));
     auto known = FindPatient(*Connection(), key);
     const bool has_new_id =
-        known && known->AsString("PATIENTID") != ZRUpperCase(Trim(patient.PatientID));
+        known &&
+        (HasMadeID(*known) || known->AsString("PATIENTID") != ZRUpperCase(Trim(patient.PatientID)));
     const bool is_same =
         has_new_id && HasNameOf(*known, patient) && IsBornWith(*known, patient).value_or(true);
     return is_same ? known : std::nullopt;

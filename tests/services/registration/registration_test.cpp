@@ -542,6 +542,15 @@ TEST_F(RegistrationTest, AnIDStaysWithItsOwnerWhoeverElseComesWithIt) {
                                                                 anna.InternalPatientID);
   EXPECT_EQ(desk_.AddPatientRegistration(daughter, "", "", registered).ErrorMessage, "");
 
+  // The card has the ID that the station has made.
+  Patient walk_in = daughter;
+  walk_in.PatientID = walk_in.IssuerOfPatientID = "";
+  walk_in.FirstName = "Nora";
+  ASSERT_EQ(desk_.AddPatientRegistration(walk_in, "", "", registered).ErrorMessage, "");
+  walk_in.PatientID = registered.PatientID;
+  EXPECT_TRUE(desk_.AddPatientAndCheckConflict(walk_in, "", "", out, result));
+  EXPECT_EQ(out.InternalPatientID, registered.InternalPatientID);
+
   // Images may have brought the patient without the issuer, out of sight of its users.
   Execute("UPDATE PATIENTMODULE SET ISSUEROFPATIENTID = 'UNKNOWN' WHERE PATIENTID = 'A1'");
   arrived.PatientID = "A1";
