@@ -5,6 +5,7 @@
 #include "data/access/datasnap_module.h"
 #include "foundation/config/compression_settings.h"
 #include "foundation/config/config_main.h"
+#include "foundation/config/system_settings.h"
 #include "foundation/crypt.h"
 #include "foundation/text.h"
 #include "host/exceptions.h"
@@ -61,8 +62,11 @@ void AddPresets(DataRow& row, std::string_view table) {
       {"SENDSERVICE", "SENDNEWOBJECTS", "N"},
       {"SENDSERVICE", "MAXASSOCIATION", 2},
       {"SENDSERVICE", "PATIENTLEVELDOCUMENT", "Y"},
+      {"RECEIVESERVICE", "STATUSORDER", Configuration().System().StudyCompleteStatus.GetValue()},
       {"RECEIVESERVICE", "OVERWRITESTATUS", "Y"},
       {"RECEIVESERVICE", "STORAGECOMMITSETSTATUS", "Y"},
+      {"QUERYSERVICE", "USEDICOMGET", "Y"},
+      {"QUERYSERVICE", "MAXASSOCIATION", 2},
   };
   for (const auto& preset : presets) {
     if (preset.table == table && HasColumn(row.Columns(), preset.column) &&

@@ -703,6 +703,10 @@ TEST_F(ServiceTest, ANewStationOnAListCanBeReachedAndSentTo) {
   const int station = Number("SELECT MIN(SERVICEID) FROM SERVICELIST");
   EXPECT_EQ(Add(admin, service, "SendServiceProvider", {{"SERVICEID", station}}), "");
   EXPECT_EQ(Number("SELECT MAXASSOCIATION FROM SENDSERVICE WHERE PATIENTLEVELDOCUMENT = 'Y'"), 2);
+  EXPECT_EQ(
+      Add(admin, "QueryServiceProviderService", "QueryServiceProvider", {{"SERVICEID", station}}),
+      "");
+  EXPECT_EQ(Number("SELECT MAXASSOCIATION FROM QUERYSERVICE WHERE USEDICOMGET = 'Y'"), 2);
 }
 
 TEST_F(ServiceTest, WhatIsNeededStaysOnItsList) {
