@@ -283,8 +283,10 @@ void FirebirdStatement::Impl::Bind(const std::shared_ptr<FirebirdTransaction::Im
     switch (slot.type) {
       case SQL_VARYING: {
         const std::string_view text = TextOf(value);
-        Write(at, static_cast<unsigned short>(text.size()));
-        std::memcpy(at + sizeof(unsigned short), text.data(), text.size());
+        // Programs hand over UIDs as files have them, with a filler behind those of odd length.
+        const std::size_t length = text.find_last_not_of('\0') + 1;
+        Write(at, static_cast<unsigned short>(length));
+        std::memcpy(at + sizeof(unsigned short), text.data(), length);
         break;
       }
       case SQL_BLOB:

@@ -142,8 +142,9 @@ TEST_F(ServiceTest, EightProgramsRecordTheSameExamsOnceAndWhole) {
 TEST_F(ServiceTest, ASeriesIsFoundWithTheNumberOfItsObjects) {
   const ServiceConnection admin = LogIn("admin");
   RecordExam(admin, "1");
+  const std::string in_file("1.2.1.1\0", 8);  // with the filler behind an odd UID
   Recorder(admin).Add("SeriesObjectsProvider",
-                      {{{"SOPINSTANCEUID", "1.2.1.1.2"}, {"SERIESINSTANCEUID", "1.2.1.1"}}},
+                      {{{"SOPINSTANCEUID", "1.2.1.1.2"}, {"SERIESINSTANCEUID", in_file}}},
                       "OBJECTNUMBER");
   RemoteProviders lists(admin, "DicomDBProviderService");
   const RecordsRequest all{.ProviderName = "SeriesSearchProvider"};
