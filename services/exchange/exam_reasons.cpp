@@ -42,23 +42,27 @@ void CompleteReasons(DbClient& db, const std::string& series, TZRDicomObject& in
   const TDicomInfo& told = info.DicomInfo();
   if (!told.TagExists(kSymptom)) return;
   info.StudyAttribute.SetSuspectedDiagnosis("");
-  const int study =
-      Value<int>(db,
-                 {"SELECT INTERNALSTUDYID FROM GENERALSERIES WHERE SERIESINSTANCEUID = ?", series})
-          .value_or(0);
+  OpenQuery row(db, {"SELECT S.INTERNALSTUDYID, S.SYMPTOM, S.SUSPECTEDDIAGNOSIS"
+                     " FROM GENERALSERIES G"
+                     " JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = G.INTERNALSTUDYID"
+                     " WHERE G.SERIESINSTANCEUID = ?",
+                     series});
+  if (!row.Fetch()) return;
+  const int study = row[0].AsInteger();
+  const std::string symptom = row[1].AsString(), diagnosis = row[2].AsString();
   const auto emptied = FindEmptiedColumns(*db.Connection(), 2, study);
-  const auto value = [&](const char* column, DcmTagKey tag) {
-    return std::ranges::count(emptied, column) > 0 ? DbValue() : OrNull(told.GetTagStr(tag));
+  const auto complete = [&](const std::string& here, const char* column, DcmTagKey tag) {
+    return here.empty() && std::ranges::count(emptied, column) == 0 ? told.GetTagStr(tag) : here;
   };
-  Execute(db,
-          "UPDATE PATIENTSTUDY SET SYMPTOM = COALESCE(SYMPTOM, :SYMPTOM),"
-          " SUSPECTEDDIAGNOSIS = COALESCE(NULLIF(SUSPECTEDDIAGNOSIS, :SYMPTOM), :DIAGNOSIS)"
-          " WHERE INTERNALSTUDYID = :STUDY"
-          " AND (SYMPTOM IS DISTINCT FROM COALESCE(SYMPTOM, :SYMPTOM) OR SUSPECTEDDIAGNOSIS"
-          " IS DISTINCT FROM COALESCE(NULLIF(SUSPECTEDDIAGNOSIS, :SYMPTOM), :DIAGNOSIS))",
-          {{"SYMPTOM", value("SYMPTOM", kSymptom)},
-           {"DIAGNOSIS", value("SUSPECTEDDIAGNOSIS", kDiagnosis)},
-           {"STUDY", study}});
+  const std::string new_symptom = complete(symptom, "SYMPTOM", kSymptom);
+  // An image may have brought the symptom as the diagnosis.
+  const bool is_symptom = symptom.empty() && diagnosis == new_symptom;
+  const std::string new_diagnosis =
+      complete(is_symptom ? "" : diagnosis, "SUSPECTEDDIAGNOSIS", kDiagnosis);
+  if (new_symptom == symptom && new_diagnosis == diagnosis) return;
+  Execute(db, {"UPDATE PATIENTSTUDY SET SYMPTOM = ?, SUSPECTEDDIAGNOSIS = ?"
+               " WHERE INTERNALSTUDYID = ?",
+               OrNull(new_symptom), OrNull(new_diagnosis), study});
 }
 
 }  // namespace station

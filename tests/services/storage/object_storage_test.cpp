@@ -2260,6 +2260,14 @@ TEST_F(ObjectStorageTest, AnExamThatWasCorrectedHereSinceIsCompletedFromAnEarlie
         << time;
     ForgetAll();
   }
+
+  correct("SYMPTOM = 'Tear', SUSPECTEDDIAGNOSIS = NULL", "'2030-01-01'");
+  const Binary told = TellOf(ct_.SeriesInstanceUID);
+  ForgetAll();
+  correct("SYMPTOM = 'Limp', SUSPECTEDDIAGNOSIS = 'Tear'", later);
+  Hear(told);
+  EXPECT_EQ(Stored("SELECT SYMPTOM, SUSPECTEDDIAGNOSIS FROM PATIENTSTUDY"), "Limp Tear")
+      << "though it was taken for the symptom there";
 }
 
 // Somebody had given this patient the exam here before.
