@@ -25,6 +25,7 @@ struct WantedAnnotations {
   int MostCoverage = 50;        // percent of the picture
   bool LastLevelAnyway = true;  // even where its texts don't fit
   bool CADLine = false;  // below a mammogram's side, for front ends to tell of findings by computer
+  bool AlwaysTellLoss = false;  // for front ends that get a whole image compressed
 };
 
 // Puts the texts around a picture. All of them stand at one side when the image is pushed to the

@@ -66,9 +66,9 @@ void PlaceAnnotations(const ShownImage& image, const PictureTexts& wanted, const
                                  wanted.IsPrior,
                                  wanted.OnCustomAnnotation};
   const bool shows_overlays = Configuration().Drawing().DisplayOverlays.GetValue();
-  const auto levels =
-      ChooseAnnotations(shows_overlays ? wanted.Templates : std::vector<TAnnotations>(),
-                        source.SeriesAttribute.Modality(), IsLossy(source));
+  const auto levels = ChooseAnnotations(
+      shows_overlays ? wanted.Templates : std::vector<TAnnotations>(),
+      source.SeriesAttribute.Modality(), wanted.Wanted.AlwaysTellLoss || IsLossy(source));
   AddImageAnnotations(levels, wanted.Wanted, annotated, image.Alignment, texts);
   if (const TZRDicomMGImage* mammogram = AsMammogram(source)) {
     PlaceMGImageLabel(*mammogram, image.Alignment, texts);

@@ -81,12 +81,14 @@ std::vector<TFloat64Rect> ListTexts(const LoadedImage& loaded, const TImageReque
   Canvas canvas(nothing);
   TAnnotationCalc texts(canvas, font, {output.Width, output.Height});
   const bool is_mammogram = AsMammogram(*loaded.Image) != nullptr;
-  const bool is_lossy = IsLossy(*loaded.Image) || request.ImageMIME == "image/jpeg" ||
-                        (is_mammogram && request.AlwaysShowCompressionRatioForMG);
+  const bool always_tells_loss = is_mammogram && request.AlwaysShowCompressionRatioForMG;
+  const bool is_lossy =
+      always_tells_loss || IsLossy(*loaded.Image) || request.ImageMIME == "image/jpeg";
   const PictureTexts all{
       .Templates = loaded.Annotations,
       .Wanted = {.MostCoverage = Configuration().Drawing().SensitivityFactorDspAnno.GetValue(),
-                 .CADLine = is_mammogram},
+                 .CADLine = is_mammogram,
+                 .AlwaysTellLoss = always_tells_loss},
       .LossyNotice = is_lossy ? kNoticeForFrontEnds : "",
       .SUVType = request.SUVType,
       .Slice = {request.CalculatedSliceLocation, request.CalculatedSliceSpacing}};

@@ -372,8 +372,12 @@ TEST_F(GetImageTest, MammogramsHangAtTheirSide) {
     request.RotationAngle = 90;  // not for mammograms
     request.GenerateAnnotationList = true;
     request.AnnotationWidth = request.AnnotationHeight = 400;
+    request.AlwaysShowCompressionRatioForMG = c.in_anatomical_position;
     const Answer answer = GetImage(request);
     EXPECT_EQ(answer.error.ErrorString, "");
+    EXPECT_EQ(
+        std::ranges::count(answer.Annotations, "JPEG Lossy %DD%:1", &TZRAnnotationCalcInfo::Text),
+        request.AlwaysShowCompressionRatioForMG ? 1 : 0);
     EXPECT_EQ(answer.Alignment, c.side) << c.in_anatomical_position;
     EXPECT_GT(answer.Gray(c.breast, 30), 250) << c.in_anatomical_position;
     EXPECT_LT(answer.Gray(c.air, 30), 120) << c.in_anatomical_position;
