@@ -370,6 +370,7 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
       if (!replaces_all) UserToAssign(player, AStudyUIDList);
       for (const int study : studies) {
         if (type == sptConsultingPhysician) {
+          if (IsConsultingPhysician(*this, player, study, kNobody)) continue;
           AssignFirstConsultingPhysician(*this, player, study);
         } else {
           AssignStudyPlayer(*this, player, {study}, kNobody, facility);

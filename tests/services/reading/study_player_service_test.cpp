@@ -548,6 +548,7 @@ TEST_F(StudyPlayerServiceTest, ConsultingPhysiciansAreAddedAndReplaced) {
   EXPECT_EQ(rows(1), "Wilson House ");
   EXPECT_TRUE(players_.AssignStudyToUser(sptConsultingPhysician, house, Uid(1), "", "", false,
                                          holder_, none_, none_));
+  players_.RestoreStudyPlayer(sptConsultingPhysician, {Uid(1)}, "House", "", 45000.5, "", 0);
   EXPECT_EQ(rows(1), "Wilson House ") << "who had been asked already";
 
   players_.AssignStudiesToConsultingPhysician(
