@@ -197,4 +197,12 @@ TRISResourceInfoList ReadResourcesOfFacility(DbClient& db, int facility) {
   return Rows<TRISResourceInfoList>(db, BoundSql{kResourcesSql, {facility}});
 }
 
+int FindDepartment(DbClient& db, const std::string& facility, const std::string& name) {
+  return Value<int>(db, {"SELECT FIRST 1 D.INTERNALDEPTID FROM DEPARTMENTS D JOIN FACILITIES F"
+                         " ON F.INTERNALFACILITYID = D.INTERNALFACILITYID"
+                         " WHERE UPPER(F.FACILITYNAME) = ? AND UPPER(D.DEPTNAME) = ?",
+                         ZRUpperCase(facility), ZRUpperCase(Trim(name))})
+      .value_or(-1);
+}
+
 }  // namespace station

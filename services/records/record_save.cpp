@@ -19,6 +19,7 @@
 #include "services/base/same_record.h"
 #include "services/base/shown_forms.h"
 #include "services/billing/charges.h"
+#include "services/facilities/facility_search.h"
 #include "services/records/record_access.h"
 #include "services/records/record_read.h"
 #include "services/records/record_rules.h"
@@ -378,6 +379,19 @@ int SavePatientRecord(DbClient& db, const TPatientRecord& patient, const StudyEd
   }
 }
 
+// The form doesn't show the department, which belongs to the former facility.
+static void MoveDepartment(DbClient& db, const TStudyRecord& study, ColumnValues& columns) {
+  const auto name =
+      Value<std::string>(db, {"SELECT D.DEPTNAME FROM PATIENTSTUDY S"
+                              " JOIN DEPARTMENTS D ON D.INTERNALDEPTID = S.INTERNALDEPARTMENTID"
+                              " WHERE S.INTERNALSTUDYID = ?",
+                              study.InternalStudyID});
+  if (!name) return;
+  columns.push_back({"DEPARTMENTNAME", *name});
+  columns.push_back({"INTERNALDEPARTMENTID",
+                     OrNull(std::max(FindDepartment(db, study.InstitutionName, *name), 0))});
+}
+
 int SaveStudyRecord(DbClient& db, TStudyRecord study, bool is_stored, const StudyEditor& editor) {
   RequireChangeScope(db);
   int key = study.InternalStudyID;
@@ -425,6 +439,7 @@ int SaveStudyRecord(DbClient& db, TStudyRecord study, bool is_stored, const Stud
         if (row.*note == before.*note) columns.push_back({column, AsTyped(row.*note)});
       }
       if (IsCorrection(row, before)) columns.push_back({"ISCORRECTED", "Y"});
+      if (row.InstitutionName != before.InstitutionName) MoveDepartment(db, row, columns);
       const bool is_given_away = study.InternalPatientID != before.InternalPatientID;
       if (is_given_away) WithdrawCharge(db, key, editor.user_name);
       kStudyRecords.Update(db, row, columns);

@@ -677,6 +677,32 @@ TEST_F(StudyFormTest, ADepartmentIsTheOneThatTheUserHasTyped) {
   }
   EXPECT_EQ(forms_.GetStudyInfo(Uid(1)).DepartmentName, "WARD 3");
 
+  // The exam goes to another facility, and its user leaves the department's name.
+  Insert("FACILITIES", {{"INTERNALFACILITYID", 2}, {"FACILITYNAME", "South"}});
+  Insert("DEPARTMENTS", {{"INTERNALDEPTID", 6}, {"DEPTNAME", "CT"}, {"INTERNALFACILITYID", 2}});
+  AddStudy(2, "P1", {{"INSTITUTIONNAME", "North"}, {"INTERNALDEPARTMENTID", 4}});
+  for (const auto& [facility, key] :
+       {std::pair{"South", 6}, {"SOUTH", 6}, {"Elsewhere", -1}, {"North", 4}}) {
+    Study study = forms_.GetStudyInfo(Uid(2));
+    study.InstitutionName = facility;
+    const Study sent = study;
+    for (int i = 0; i < 2; ++i) {
+      study = sent;
+      ASSERT_EQ(Post(forms_, study).ErrorMessage, "");
+      EXPECT_EQ(study.InternalDepartmentID, key) << facility;
+      EXPECT_EQ(study.DepartmentName, "CT") << facility;
+    }
+  }
+  CoPatientStudySeriesRecordService records(admin_);  // whose form shows no department
+  TStudyRecord record = *records.GetDetailedStudyRecordWithStudyUID(Uid(2));
+  for (const auto& [facility, key] : {std::pair{"South", 6}, {"Elsewhere", -1}}) {
+    record.InstitutionName = facility;
+    record = *records.SaveAndReturnUpdatedStudyRecord(record, 0, "");
+    const Study study = forms_.GetStudyInfo(Uid(2));
+    EXPECT_EQ(study.InternalDepartmentID, key) << facility;
+    EXPECT_EQ(study.DepartmentName, "CT") << facility;
+  }
+
   Study added;
   added.InternalStudyID = -1;
   added.InternalPatientID = 7;
