@@ -707,6 +707,10 @@ TEST_F(ServiceTest, ANewStationOnAListCanBeReachedAndSentTo) {
       Add(admin, "QueryServiceProviderService", "QueryServiceProvider", {{"SERVICEID", station}}),
       "");
   EXPECT_EQ(Number("SELECT MAXASSOCIATION FROM QUERYSERVICE WHERE USEDICOMGET = 'Y'"), 2);
+  EXPECT_EQ(
+      Add(admin, "PrintServiceProviderService", "PrintServiceProvider", {{"SERVICEID", station}}),
+      "");
+  EXPECT_EQ(Number("SELECT MAXROW FROM PRINTSERVICE WHERE BITSPERPIXEL = 8"), 4096);
 }
 
 TEST_F(ServiceTest, WhatIsNeededStaysOnItsList) {
