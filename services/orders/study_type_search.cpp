@@ -32,6 +32,8 @@ constexpr const char* kOrderedTypesSql = R"(
 
 // Users type codes in any letter case.
 constexpr SqlName kCode = "S.STUDYTYPECODE COLLATE UNICODE_CI";
+constexpr SqlName kCodeOrder = "S.STUDYTYPECODE COLLATE UNICODE_CI_AI";
+constexpr SqlName kDescriptionOrder = "S.DESCRIPTION COLLATE UNICODE_CI_AI";
 
 int Limit() {
   return Configuration().System().MetaSearchMaxRecordNumber.GetValue();
@@ -75,10 +77,10 @@ TStudyTypeInfoList FindStudyTypes(DbClient& db, const std::string& text,
     return Rows<TStudyTypeInfoList>(db, types);
   };
   // Codes come first, and leave room for descriptions however many they are.
-  found = search({"%s STARTING WITH ?", kCode, wanted}, "S.STUDYTYPECODE");
+  found = search({"%s STARTING WITH ?", kCode, wanted}, kCodeOrder);
   const Sql described = words.SQLSubCriteria();
   if (described.empty()) return found;
-  for (const TStudyTypeInfo& type : search(described, "S.DESCRIPTION")) {
+  for (const TStudyTypeInfo& type : search(described, kDescriptionOrder)) {
     const auto is_same = [&](const TStudyTypeInfo& other) {
       return other.InternalStudyTypeID == type.InternalStudyTypeID;
     };
@@ -95,7 +97,7 @@ TRISStudyTypeSummaryInfoList FindOrderedTypes(DbClient& db, const std::string& t
   const StringArray named = WithoutBlanks(modalities);
   if (!named.empty()) types.AddCriteria(IsIn("M.MODALITYNAME", named));
   types.AddCriteria({"%s STARTING WITH ? OR S.DESCRIPTION CONTAINING ?", kCode, wanted, wanted});
-  types.AddOrder({"S.STUDYTYPECODE COLLATE UNICODE_CI_AI, S.DESCRIPTION"});
+  types.AddOrder({"%s, %s", kCodeOrder, kDescriptionOrder});
   types.AddRowsLimit(wanted.empty() ? 0 : Limit());
   return Rows<TRISStudyTypeSummaryInfoList>(db, types);
 }

@@ -69,7 +69,7 @@ TUserSummaryList FindUsers(DbClient& db, const std::string& text) {
 
 TUserSummaryList FindUsersByDirectAddress(DbClient& db, const std::string& address) {
   return Summaries(db, kFoundByAddress, {"UPPER(U.DIRECTADDRESS) = UPPER(?)", address},
-                   {"U.USERNAME"});
+                   {"U.USERNAME COLLATE UNICODE_CI_AI"});
 }
 
 Sql VisibleUsers(DbClient& db, int user_id) {
@@ -95,7 +95,7 @@ Sql VisibleUsers(DbClient& db, int user_id) {
 }
 
 TUserSummaryList FindUsers(DbClient& db, const Sql& condition) {
-  return Summaries(db, kListed, condition, {"U.USERNAME"});
+  return Summaries(db, kListed, condition, {"U.USERNAME COLLATE UNICODE_CI_AI"});
 }
 
 }  // namespace station

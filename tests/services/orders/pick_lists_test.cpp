@@ -240,7 +240,7 @@ TEST_F(PickListsTest, CodesAndStudyTypesAreFoundByTheirWords) {
                           {"ISACTIVE", "Y"}});
   }
   EXPECT_THAT(In(forms_.FindStudyTypes("CHEST", {"CT"}, "", 0), &TStudyTypeInfo::StudyTypeCode),
-              ElementsAre("CHEST1", "CT2", "ANY"));
+              ElementsAre("CHEST1", "ANY", "CT2"));
   EXPECT_THAT(In(forms_.FindStudyTypes("an", {}, "", 0), &TStudyTypeInfo::StudyTypeCode),
               ElementsAre("ANY"));
   EXPECT_THAT(forms_.FindStudyTypes("\"", {}, "", 0), IsEmpty()) << "the first of a quoted text";
@@ -259,11 +259,11 @@ TEST_F(PickListsTest, CodesAndStudyTypesAreFoundByTheirWords) {
   }
 
   Insert("STUDYTYPES",
-         {{"INTERNALSTUDYTYPEID", 4}, {"STUDYTYPECODE", "CHEST4"}, {"ISACTIVE", "Y"}});
+         {{"INTERNALSTUDYTYPEID", 4}, {"STUDYTYPECODE", "chest0"}, {"ISACTIVE", "Y"}});
   IZRInteger& limit = ViewerConfiguration().System().MetaSearchMaxRecordNumber;
   limit.SetValue(1);
   EXPECT_THAT(In(forms_.FindStudyTypes("CHEST", {}, "", 0), &TStudyTypeInfo::StudyTypeCode),
-              ElementsAre("CHEST1", "CT2"))
+              ElementsAre("chest0", "ANY"))
       << "as many of either kind";
   limit.SetValue(100);
 }

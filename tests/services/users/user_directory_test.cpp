@@ -60,7 +60,8 @@ TEST_F(UserDirectoryTest, UsersOfFacilitiesSeeEachOther) {
     Execute("INSERT INTO USERTOFACILITYMAP (INTERNALUSERID, INTERNALFACILITYID) VALUES (:ID, 7)",
             {{"ID", user}});
   }
-  EXPECT_THAT(Names(service.GetAllAccessableUserSummaryInfo(ann)), ElementsAre("ann", "bob"));
+  Execute("UPDATE USERLIST SET USERNAME = 'Bob' WHERE USERNAME = 'bob'");
+  EXPECT_THAT(Names(service.GetAllAccessableUserSummaryInfo(ann)), ElementsAre("ann", "Bob"));
   EXPECT_EQ(service.GetAllAccessableUserSummaryInfo(ann)[1].Role, "bob");
   EXPECT_EQ(service.GetAllAccessableUserSummaryInfo(ann)[1].Group, "");
   CoUserInfoService of_eve(LogIn("eve"));
@@ -74,7 +75,7 @@ TEST_F(UserDirectoryTest, UsersOfFacilitiesSeeEachOther) {
   RoleArray roles;
   service.GetAllUserGroupRoleInfo(ann, users, groups, roles);
   ASSERT_THAT(users, SizeIs(2));
-  EXPECT_EQ(users[1].UserName, "bob");
+  EXPECT_EQ(users[1].UserName, "Bob");
   EXPECT_EQ(users[1].UserPassword, std::string(128, '*'));
   EXPECT_NE(users[0].UserPassword, users[1].UserPassword);
   const auto group = std::ranges::find(groups, "ann", &TGroup::GroupName);
