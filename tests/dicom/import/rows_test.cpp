@@ -151,7 +151,10 @@ TEST_F(ImportRowsTest, ANameIsNotMadeOfTwo) {
                {"JONES^MARY^ANN^DR^JR", true, "JONES^MARY^ANN^DR^JR"},
                {"DR. JONES^MARY^ANN^^JR", true, "JONES^MARY^ANN^DR^JR"},
                {"DR JONES JR^MARY^ANN", true, "JONES^MARY^ANN^DR^JR"},
-               {"SMITH^DR MARY^ANN", true, "SMITH^MARY^ANN^DR^JR"}};
+               {"SMITH^DR MARY^ANN", true, "SMITH^MARY^ANN^DR^JR"},
+               {"SMITH^M", true, "SMITH^MARY^ANN^DR^JR"},
+               {"SMITH^M. A.", true, "SMITH^MARY^ANN^DR^JR"},
+               {"SMITH^MARY^A", true, "SMITH^MARY^ANN^DR^JR"}};
   int number = 1;
   for (const auto& [arrives, is_newer, stored] : cases) {
     SCOPED_TRACE(arrives);
