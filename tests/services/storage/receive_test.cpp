@@ -994,6 +994,7 @@ TEST_F(ReceiveTest, ImagesOpenInTheWindowThatTheirSenderShallHave) {
     const auto stored = std::dynamic_pointer_cast<TZRDicomImage>(ReadStoredDicomObject(
         "V1", Text("SELECT LOCALFILEID FROM SERIESOBJECTS ORDER BY OBJECTNUMBER DESC ROWS 1")));
     EXPECT_EQ(stored->ImageAttribute.WindowNames(0), std::vector<std::string>());
+    EXPECT_EQ(stored->ImageAttribute.PresentationLUTShape(), "IDENTITY");
     return std::pair(stored->ImageAttribute.WindowWidth(0)[0],
                      stored->ImageAttribute.WindowCenter(0)[0]);
   };
@@ -1007,6 +1008,7 @@ TEST_F(ReceiveTest, ImagesOpenInTheWindowThatTheirSenderShallHave) {
   pet->DicomInfo().SetTagStr({0x0028, 0x1050}, "5000");
   pet->DicomInfo().SetTagStr({0x0028, 0x1051}, "10000");
   EXPECT_EQ(window_of(*pet), std::pair(10000.0, 5000.0)) << "the uptake isn't known";
+  Execute("UPDATE WINDOWLEVEL SET INVERT = 'Y'");
   for (const char* modality : {"CT", "PT"}) {
     const auto capture = CTImage{.InstanceNumber = ++number}.Make();
     capture->DicomInfo().SetTagStr({0x0008, 0x0016}, "1.2.840.10008.5.1.4.1.1.7");
@@ -1018,7 +1020,7 @@ TEST_F(ReceiveTest, ImagesOpenInTheWindowThatTheirSenderShallHave) {
     capture->DicomInfo().SetTagStr({0x0028, 0x1051}, "256");
     EXPECT_EQ(window_of(*capture), std::pair(256.0, 128.0)) << modality;
   }
-  Execute("UPDATE WINDOWLEVEL SET \"WINDOW\" = NULL");
+  Execute("UPDATE WINDOWLEVEL SET \"WINDOW\" = NULL, INVERT = 'N'");
   EXPECT_EQ(window_of(*CTImage{.InstanceNumber = ++number}.Make()).first, 0)
       << "it has none itself";
 
