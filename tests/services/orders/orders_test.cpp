@@ -376,6 +376,13 @@ TEST_F(OrdersTest, ARoomThatWasGivenAwayStaysGivenAway) {
       std::to_string(exam.InternalStudyID));
   EXPECT_EQ(set_status(kStarted), "");
   EXPECT_FALSE(has_room());
+
+  ASSERT_EQ(Book(orders_, exam, 13, noon_, 1), 0);
+  ASSERT_EQ(set_status(kCancelled), "");
+  Execute("DELETE FROM RESOURCES WHERE INTERNALRESOURCEID = 13");
+  EXPECT_THAT(set_status(kScheduled), testing::HasSubstr("no longer free: Room 13, "));
+  EXPECT_EQ(set_status(kOrdered), "");
+  EXPECT_FALSE(has_room());
 }
 
 TEST_F(OrdersTest, WhoeverComesEarlierLeavesTheRoomToOthers) {
