@@ -190,6 +190,13 @@ TEST_F(OrdersTest, AnExamIsSeenWhereItsRoomIs) {
               "R" + std::to_string(room))
         << "where the machine is";
   }
+  for (const auto& [facility, name] : {std::pair{1, "North"}, {2, "South"}}) {
+    Execute("UPDATE DEPARTMENTS SET INTERNALFACILITYID = :FACILITY WHERE INTERNALDEPTID = 13",
+            {{"FACILITY", facility}});
+    EXPECT_EQ(CoRISStudyInfoService(admin_).GetStudyInfo(study.StudyInstanceUID).InstitutionName,
+              name)
+        << "its department has moved";
+  }
   std::string booked = study.StudyInstanceUID;
   for (const char* const facility : {"North", "South"}) {
     const std::string unbooked = Order(7, {11}).StudySummaryInfoList[0].StudyInstanceUID;
