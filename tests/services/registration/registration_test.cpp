@@ -363,6 +363,11 @@ TEST_F(RegistrationTest, AnOlderFormDoesNotPutInsurancesBackIntoTheirFormerOrder
   EXPECT_EQ(save(2), 2);
   EXPECT_EQ(save(1), 1) << "the first one again";
 
+  TInsuredCoverageSummaryList refused = insurances;
+  refused[0].CoverageLevel.assign(99, 'X');
+  EXPECT_NE(desk.UpdatePatientRegistration(form, "", "", saved, refused).ErrorMessage, "");
+  EXPECT_EQ(saved.PatientVersion, form.PatientVersion) << "others may save before the next attempt";
+
   // So does an older form of the insurance, until its user sees the new order and doesn't want it.
   const TInsuredCoverageInfo first =
       coverages.GetInsuredCoverageInfoByID(coverage.InternalCoverageID);
@@ -750,6 +755,11 @@ TEST_F(RegistrationTest, AMergeKeepsAllergiesThatItsFormDoesNotKnow) {
   entered.PatientAllergyList.Add().AllergyName = "Iodine";
   TInsuredCoverageSummaryList coverages;
   ASSERT_EQ(desk_.UpdatePatientRegistration(entered, "", "", merged, {}).ErrorMessage, "");
+  Patient refused = merged;
+  refused.FinancialTypeID = 999;
+  EXPECT_NE(desk_.MergePatientRegistrations("", "", 7, 8, refused, merged, coverages).ErrorMessage,
+            "");
+  EXPECT_EQ(merged.PatientVersion, refused.PatientVersion) << "a form may go on with it";
   const std::pair<int, Patient> forms[] = {{7, desk_.GetPatientRegistration(7)}, {9, stale}};
   for (const auto& [from, form] : forms) {
     EXPECT_EQ(
