@@ -61,11 +61,11 @@ double Area(const TRect& rect) {
          std::max(0.0, double(rect.Bottom) - rect.Top);
 }
 
-// What was made for one desktop suits another that it covers but for 15 %.
-bool Suits(const TRect& stored, const TRect& wanted) {
-  const TRect shared{std::max(stored.Left, wanted.Left), std::max(stored.Top, wanted.Top),
-                     std::min(stored.Right, wanted.Right), std::min(stored.Bottom, wanted.Bottom)};
-  return Area(shared) >= 0.85 * Area(wanted);
+// But for 15 %.
+bool Covers(const TRect& desktop, const TRect& other) {
+  const TRect shared{std::max(desktop.Left, other.Left), std::max(desktop.Top, other.Top),
+                     std::min(desktop.Right, other.Right), std::min(desktop.Bottom, other.Bottom)};
+  return Area(shared) >= 0.85 * Area(other);
 }
 
 // How the single items name users and items.
@@ -226,24 +226,25 @@ class TConfigSettingsService : public TZRSecureRemoteADODataModule, public IConf
     return true;
   }
 
-  // Takes the value that was saved last for a desktop that suits the item's, if possible one with
-  // as many monitors.
+  // Takes a value that was saved for a desktop which covers the item's: if possible one with as
+  // many monitors, then one that isn't larger, and of these the latest.
   bool ReadForDisplay(TConfigSettingsInfo& item) {
     const TRect desktop = DesktopOf(item);
     if (Area(desktop) == 0) throw EZRParamInvalidException("The desktop of an item has no area");
     OpenQuery stored(*this, kDisplaysSql,
                      {{"USERNAME", Owner(item.UserName)}, {"ITEM", item.Item}});
-    bool found = false;
+    int best_fit = 0;
     while (stored.Fetch()) {
-      const bool same_monitors = stored["NUMMONITORS"].AsInteger() == item.IntValue;
       const TRect display{stored["DESKTOPLEFT"].AsInteger(), stored["DESKTOPTOP"].AsInteger(),
                           stored["DESKTOPRIGHT"].AsInteger(), stored["DESKTOPBOTTOM"].AsInteger()};
-      if ((found && !same_monitors) || !Suits(display, desktop)) continue;
+      if (!Covers(display, desktop)) continue;
+      const bool same_monitors = stored["NUMMONITORS"].AsInteger() == item.IntValue;
+      const int fit = 1 + 2 * same_monitors + Covers(desktop, display);
+      if (fit <= best_fit) continue;
       item.StrValue = stored["BLOBSTRING"].AsString();
-      found = true;
-      if (same_monitors) break;
+      best_fit = fit;
     }
-    return found;
+    return best_fit > 0;
   }
 
   // An item that isn't there stays away.

@@ -75,7 +75,7 @@ TEST_F(ConfigSettingsServiceTest, ItemsComeBackAsTheyWereSaved) {
 
 TEST_F(ConfigSettingsServiceTest, ItemsOfADesktopSuitSimilarOnes) {
   for (const auto& [right, monitors, value] :
-       {std::tuple(1920, 1, "one"), {3840, 2, "two"}, {1920, 1, "newest"}}) {
+       {std::tuple(1920, 1, "one"), {3840, 2, "two"}, {1920, 1, "newest"}, {5120, 1, "wide"}}) {
     Save(DisplayItem(right, 1050, monitors, value));
     std::this_thread::sleep_for(std::chrono::milliseconds(2));  // time stamps know no less
   }
