@@ -191,6 +191,12 @@ void TZRcxButton::initStyleOption(QStyleOptionButton* option) const {
   if (!is_down_) return;
   option->state |= QStyle::State_Sunken;
   option->state &= ~QStyle::State_Raised;
+  // In dark colors, nobody sees the shade that styles give a pressed button.
+  const QColor plain = option->palette.color(QPalette::Button);
+  const QColor highlight = option->palette.color(QPalette::Highlight);
+  option->palette.setColor(QPalette::Button, QColor((plain.red() + highlight.red()) / 2,
+                                                    (plain.green() + highlight.green()) / 2,
+                                                    (plain.blue() + highlight.blue()) / 2));
 }
 
 // The icon follows the size of the button, which therefore can't ask for the size of the icon:

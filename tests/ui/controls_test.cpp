@@ -207,6 +207,22 @@ TEST(Buttons, HaveGlyphsThatFitThem) {
   EXPECT_EQ(button.sizeHint(), hint) << "it must not grow by itself";
 }
 
+TEST(Buttons, ShowThatTheyArePressedInEverySkin) {
+  TZRcxButton button;
+  button.resize(60, 60);
+  const auto shade = [&] { return qGray(button.grab().toImage().pixel(10, 30)); };
+  const auto difference = [&] {
+    button.SetDown(false);
+    const int plain = shade();
+    button.SetDown(true);
+    return std::abs(shade() - plain);
+  };
+  EXPECT_GT(difference(), 15);
+  const DarkSkin dark;
+  QApplication::processEvents();
+  EXPECT_GT(difference(), 15);
+}
+
 class MaskEdit : public testing::Test {
  protected:
   MaskEdit() {
