@@ -62,6 +62,7 @@ void TZRHintStyleController::PendShowHint(QPoint position, const QString& Hint,
   if (Hint.isEmpty()) return;
   position_ = position;
   cursor_ = QCursor::pos();
+  window_ = QApplication::activeWindow();
   const QString title = Caption.isEmpty() ? "" : "<b>" + Html(Caption) + "</b><br>";
   text_ = "<qt>" + title + Html(Hint) + "</qt>";
   timer_.start();
@@ -70,6 +71,8 @@ void TZRHintStyleController::PendShowHint(QPoint position, const QString& Hint,
 void TZRHintStyleController::ShowHint() const {
   constexpr double kFarAway = 300;
   if (QLineF(cursor_, QCursor::pos()).length() >= kFarAway) return;
+  // A click has opened or closed one. Qt then also hides a hint that is shown.
+  if (window_ && QApplication::activeWindow() != window_) return;
   // Without a widget, Qt measures the text for the primary monitor. On a denser one it is cut off.
   QWidget* const widget = QApplication::widgetAt(cursor_);
   QToolTip::showText(position_, text_, widget, {}, static_cast<int>(PendHintVisibleTime.count()));

@@ -3,7 +3,6 @@
 #include <QLabel>
 #include <QPalette>
 #include <QPoint>
-#include <QPointer>
 #include <QTimer>
 #include <chrono>
 
@@ -39,8 +38,8 @@ class TZRHintStyleController {
 
   std::chrono::milliseconds PendHintVisibleTime{8000};
 
-  // Half a second from now, unless the mouse has gone far away by then. A hint that waits or is
-  // shown ends, also for an empty one. `position` is on the screen.
+  // Half a second from now, unless the mouse has gone far away or another window is in use by then.
+  // A hint that waits or is shown ends, also for an empty one. `position` is on the screen.
   void PendShowHint(QPoint position, const QString& Hint, const QString& Caption = {});
 
  private:
@@ -48,7 +47,8 @@ class TZRHintStyleController {
 
   QTimer timer_;
   QPoint position_;
-  QPoint cursor_;  // when the hint was asked for
+  QPoint cursor_;                    // when the hint was asked for
+  const QWidget* window_ = nullptr;  // in use then; may be deleted by now
   QString text_;
 };
 

@@ -103,6 +103,18 @@ TEST(Hints, WaitForAMouseThatRests) {
   QCursor::setPos(500, 100);
   WaitForHint();
   EXPECT_NE(QToolTip::text(), "<qt>late</qt>");
+
+  QWidget list, opened;
+  const auto use = [](QWidget& window) {
+    window.show();
+    window.activateWindow();
+    while (!window.isActiveWindow()) QApplication::processEvents();
+  };
+  use(list);
+  hints.PendShowHint({500, 120}, "of a study that a click opens");
+  use(opened);
+  WaitForHint();
+  EXPECT_NE(QToolTip::text(), "<qt>of a study that a click opens</qt>");
 }
 
 TEST(Hints, AreWholeOnADenserMonitor) {
