@@ -139,8 +139,8 @@ BEGIN
   RETURN IS_STUDY_DONE(INTERNALSTUDYID);
 END^
 
--- Deletes a study to make room, or with 'N' only says whether it would. One without files on a disk
--- makes none. Documents that belong to the patient are to be copied before they go with it.
+-- Deletes a study to make room, or with 'N' only says whether it would. One without files on a disk that
+-- takes new ones makes none. Documents that belong to the patient are to be copied before they go with it.
 CREATE OR ALTER PROCEDURE CLEANUP_STUDY (STUDYINSTANCEUID VARCHAR(64), PERFORMINGDELETE CHAR(1))
 RETURNS (DELETECOMPLETE CHAR(1), COPYPATIENTDOCUMENT CHAR(1))
 AS
@@ -153,7 +153,8 @@ BEGIN
       EXISTS(SELECT 1 FROM GENERALSERIES G
                JOIN SERIESOBJECTS O ON O.SERIESINSTANCEUID = G.SERIESINSTANCEUID
                JOIN VOLUMES V ON V.VOLUMEID = O.VOLUMEID
-              WHERE G.INTERNALSTUDYID = :INTERNALSTUDYID AND COALESCE(V.VOLUMETYPE, 0) = 0),
+              WHERE G.INTERNALSTUDYID = :INTERNALSTUDYID AND COALESCE(V.VOLUMETYPE, 0) = 0
+                AND COALESCE(V.RESERVEDSPACE, 0) < 100),
       'Y', 'N');
   COPYPATIENTDOCUMENT = IIF(
       EXISTS(SELECT 1 FROM GENERALSERIES G

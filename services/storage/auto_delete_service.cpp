@@ -40,6 +40,11 @@ constexpr const char* kCandidatesSql = R"(
    ORDER BY R.LASTACCESS, R.STUDYINSTANCEUID
     ROWS ? TO ?)";
 
+// A disk that is reserved as a whole keeps what it has. Room there helps nobody.
+bool TakesNewObjects(const TZRVolume& volume) {
+  return !IsBackupVolume(volume.ID()) && volume.VolumeReservedSpacePercentage() < 100;
+}
+
 // Each deletion is to be seen by the task that deletes files, so a caller's transaction is not
 // joined.
 class TAutoDeleteService : public TZRSecureRemoteADODataModule, public IAutoDeleteService {
@@ -66,6 +71,7 @@ class TAutoDeleteService : public TZRSecureRemoteADODataModule, public IAutoDele
         LogMsgFmt("TAutoDeleteService.NeedsDelete - %s - auto-delete not possible", missing.what());
         return false;
       }
+      if (!TakesNewObjects(*volume)) continue;
       const std::int64_t free = volume->GetFreeSpacePercentage();
       if (FreeSpacePercentage + reserved < free) {
         LogMsgFmt(
@@ -143,8 +149,7 @@ class TAutoDeleteService : public TZRSecureRemoteADODataModule, public IAutoDele
     std::int64_t free = 0;
     for (const auto volumes = GlobalDICOMFileSystem().Volumes();
          const auto& volume : volumes->Volumes()) {
-      const bool counts =
-          volume->VolumeType() == TVolumeRecord::kDisk && !IsBackupVolume(volume->ID());
+      const bool counts = volume->VolumeType() == TVolumeRecord::kDisk && TakesNewObjects(*volume);
       if (counts) free += volume->GetFreeSpace();
     }
     return free;

@@ -285,6 +285,25 @@ TEST_F(RoomTest, WithoutADiskNothingGoes) {
   EXPECT_THROW(CoAutoDeleteService(LogIn("reader")).CropStudies(100, 100), EROException);
 }
 
+// As one that was replaced by a larger one.
+TEST_F(RoomTest, ADiskThatTakesNothingNewKeepsItsStudies) {
+  for (const int study : {1, 2}) AddStoredStudy(study, 300 - study);
+  VolumeArray volumes;
+  for (const char* id : {"DISK", "OLD"}) {
+    TVolumeInfo& volume = volumes.Add();
+    volume.ID = id;
+    volume.BasePath = folder_ / id;
+    std::filesystem::create_directories(folder_ / id / "images");
+  }
+  volumes[1].ReservedSpace = 100;
+  std::filesystem::rename(File(1), folder_ / "OLD/images/1.dcm");
+  std::filesystem::rename(File(2), folder_ / "DISK/images/2.dcm");
+  Execute("UPDATE SERIESOBJECTS SET VOLUMEID = 'OLD' WHERE SOPINSTANCEUID = '1.4.1'");
+  CoVolumeProviderService(FrontEnd()).Update(volumes);
+  MakeAllRoom();
+  EXPECT_THAT(Studies(), ElementsAre(1));
+}
+
 TEST_F(RoomTest, DocumentsOfThePatientOutliveTheirStudy) {
   CTImage image;
   image.StudyInstanceUID = "1.2.3.2";
