@@ -109,6 +109,7 @@ class TAutoDeleteService : public TZRSecureRemoteADODataModule, public IAutoDele
     // Studies that have to stay are at the head of the list each time.
     int kept = 0;
     int in_vain = 0;
+    bool has_deleted = false;
     std::int64_t most_free = FreeSpace();
     for (;;) {
       const auto studies = Column<StringArray>(*this, {kCandidatesSql, kept + 1, kept + kBatch});
@@ -121,6 +122,7 @@ class TAutoDeleteService : public TZRSecureRemoteADODataModule, public IAutoDele
           ++kept;
           continue;
         }
+        has_deleted = true;
         WaitForFiles(
             {"SELECT 1 FROM FILEDELETEQUEUE WHERE FAILURES = 0 AND STUDYINSTANCEUID = ?"
              " ROWS 1",
@@ -140,8 +142,10 @@ class TAutoDeleteService : public TZRSecureRemoteADODataModule, public IAutoDele
           throw EStationError("Deleting studies makes no room. Does the disk keep snapshots?");
         }
       }
-      if (studies.size() < kBatch) return;
+      if (studies.size() < kBatch) break;
     }
+    // The disks would fill up behind a schedule that tells success.
+    if (!has_deleted) throw EStationError("No study may be deleted to make room");
   }
 
   // On all disks for new objects.

@@ -301,6 +301,8 @@ TEST_F(RoomTest, ADiskThatTakesNothingNewKeepsItsStudies) {
   Execute("UPDATE SERIESOBJECTS SET VOLUMEID = 'OLD' WHERE SOPINSTANCEUID = '1.4.1'");
   CoVolumeProviderService(FrontEnd()).Update(volumes);
   MakeAllRoom();
+  EXPECT_THAT(MakeAllRoom, testing::ThrowsMessage<std::exception>(testing::HasSubstr("No study")))
+      << "for the schedule to tell";
   EXPECT_THAT(Studies(), ElementsAre(1));
 }
 
