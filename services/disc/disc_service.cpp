@@ -160,7 +160,7 @@ class TVODederoService : public TZRSecureRemoteDataModule, public IVODederoServi
       const TSRObjectInfo& SRObjectInfo, const TPSObjectInfo& PSObjectInfo,
       const TCDKeyObjectMappingInfoList& KeyObjectMappingInfoList,
       const TCDRefSeriesObjectsMappingInfoList& RefSeriesObjectsMappingInfoList) override {
-    ChangeScope([&] { SaveSeries(*this, SeriesInfo); });
+    ChangeScope([&] { SaveSeries(*this, SeriesInfo, SeriesObjectInfo); });
     SaveObjectInfo(SeriesObjectInfo, SeriesObjectFrameInfoList, SRObjectInfo, PSObjectInfo,
                    KeyObjectMappingInfoList, RefSeriesObjectsMappingInfoList);
   }

@@ -81,10 +81,11 @@ void InsertAll(DbClient& db, const Table<R>& table, const List<R>& records) {
 
 // The disc tells when the station's record was changed last, not when the disc was written.
 template <class R>
-void InsertAsOf(TDateTime last_change, DbClient& db, const Table<R>& table, const R& record) {
+void InsertAsOf(TDateTime last_change, DbClient& db, const Table<R>& table, const R& record,
+                const ColumnValues& also = {}) {
   std::optional<TimeOfChanges> time;
   if (last_change > kNoDate) time.emplace(*db.Connection(), last_change);
-  table.Insert(db, record);
+  table.Insert(db, record, also);
 }
 
 template <class R>
@@ -172,14 +173,16 @@ void SaveStudy(DbClient& db, TCDStudyInfo study) {
   InsertAll(db, kStudyPlayers, study.StudyPlayerList);
 }
 
-void SaveSeries(DbClient& db, TCDGeneralSeriesInfo series) {
+void SaveSeries(DbClient& db, TCDGeneralSeriesInfo series, const TCDSeriesObjectInfo& first) {
   const int number = series.InternalSeriesID;
   Call numbering(db, "BI_SERIES_PROC",
                  {{"OLDSERIESNUMBER", OrNull(number)},
                   {"OLDSERIESUID", series.SeriesInstanceUID},
                   {"STUDYUID", series.StudyInstanceUID}});
   series.InternalSeriesID = numbering["SERIESNUMBER"].AsInteger();
-  InsertAsOf(series.SeriesTimeStamp, db, kSeries, series);
+  const TDateTime made =
+      first.AcquisitionDateTime > 0 ? first.AcquisitionDateTime : first.ContentDateTime;
+  InsertAsOf(series.SeriesTimeStamp, db, kSeries, series, {{"SERIESDATETIME", OrNull(made)}});
 }
 
 void SaveObject(DbClient& db, TCDSeriesObjectInfo object,

@@ -14,8 +14,9 @@ void SavePatient(DbClient& db, TCDPatientInfo patient);
 // With its visit, codes and people.
 void SaveStudy(DbClient& db, TCDStudyInfo study);
 
-// The series gets a number that is free within its study.
-void SaveSeries(DbClient& db, TCDGeneralSeriesInfo series);
+// The series gets a number that is free within its study. Its record doesn't tell when it was made,
+// which its first object does.
+void SaveSeries(DbClient& db, TCDGeneralSeriesInfo series, const TCDSeriesObjectInfo& first);
 
 // What is recorded already stays as it is, so that an object can be saved again.
 void SaveObject(DbClient& db, TCDSeriesObjectInfo object,

@@ -149,6 +149,7 @@ TEST_F(DiscServiceTest, TheDiscGetsWhatTheStationHas) {
   all.patient.City = "Llanfairpwllgwyngyllgogerychwyrndrobwll";
   all.patient.Race = "WHITE\\2076-8\\MARTIAN\\2106-3";
   all.study.ProcCodeList[0].Insert = true;
+  all.object.ContentDateTime = all.study.StudyDateTime;
   all.key_objects.Add().SOPInstanceUID = "1.7";
   StartWithDisc();
   {
@@ -178,6 +179,8 @@ TEST_F(DiscServiceTest, TheDiscGetsWhatTheStationHas) {
   EXPECT_EQ(saved.references[0].RefSOPInstanceUID, "1.6");
   EXPECT_THAT(OnDisc("SELECT RACECODE FROM PATIENTRACE ORDER BY 1"),
               ElementsAre("2076-8", "2106-3"));
+  EXPECT_THAT(OnDisc("SELECT EXTRACT(YEAR FROM SERIESDATETIME) FROM GENERALSERIES"),
+              ElementsAre("2026"));
   EXPECT_THAT(OnDisc("SELECT AUTHORIZATIONSTARTDATE FROM PATIENTSTUDY"), ElementsAre("null"));
   EXPECT_THAT(OnDisc("SELECT COUNT(*) FROM STUDYTODIAGNOSISMAP"), ElementsAre("1"));
   EXPECT_THAT(OnDisc("SELECT COUNT(*) FROM DIAGCODES"), ElementsAre("0"));
