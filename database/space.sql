@@ -102,6 +102,9 @@ BEGIN
       EXISTS(SELECT 1 FROM APPOINTMENTS
               WHERE INTERNALSTUDYID = :INTERNALSTUDYID AND FINISHTIME > CAST('NOW' AS TIMESTAMP))) THEN
     RETURN FALSE;
+  -- An order without an appointment. The patient is still to be called.
+  IF (STATUSORDER = SYSTEM_SETTING('ORDERED status value', 20) AND NOT HAS_IMAGES(INTERNALSTUDYID)) THEN
+    RETURN FALSE;
   -- Without a name, it is for any reader of the facility.
   IF (STATUSORDER < SYSTEM_SETTING('READ status value', 180) AND
       EXISTS(SELECT 1 FROM STUDYPLAYERLIST

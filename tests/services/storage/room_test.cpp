@@ -195,9 +195,14 @@ TEST_F(RoomTest, StudiesThatAreNeededStay) {
   }
   AddStoredStudy(18, 301);  // booked, with a scanned referral
   Insert("APPOINTMENTS", {{"INTERNALSTUDYID", 18}, {"FINISHTIME", Now() + 7}});
+  AddStoredStudy(22, 297, {{"STATUSORDER", 20}});  // to be booked, likewise
+  Execute(
+      "UPDATE SERIESOBJECTS SET SOPCLASSUID = '1.2.840.10008.5.1.4.1.1.104.1'"
+      " WHERE SOPINSTANCEUID = '1.4.22'");
 
   MakeAllRoom();
-  EXPECT_THAT(Studies(), ElementsAre(1, 2, 3, 4, 5, 6, 7, 9, 10, 11, 12, 13, 14, 15, 16, 18, 20));
+  EXPECT_THAT(Studies(),
+              ElementsAre(1, 2, 3, 4, 5, 6, 7, 9, 10, 11, 12, 13, 14, 15, 16, 18, 20, 22));
   for (int study = 1; study <= 6; ++study) EXPECT_TRUE(std::filesystem::exists(File(study)));
   EXPECT_FALSE(std::filesystem::exists(File(8)));
 
@@ -208,7 +213,7 @@ TEST_F(RoomTest, StudiesThatAreNeededStay) {
       "UPDATE OR INSERT INTO CONFIG (USERNAME, ITEM, INTVALUE)"
       " VALUES ('SYSTEM', 'Prevent Delete Status', 999)");
   MakeAllRoom();
-  EXPECT_THAT(Studies(), ElementsAre(2, 3, 5, 6, 7, 9, 10, 11, 12, 13, 15, 16, 18, 20));
+  EXPECT_THAT(Studies(), ElementsAre(2, 3, 5, 6, 7, 9, 10, 11, 12, 13, 15, 16, 18, 20, 22));
 }
 
 // Not by the settings, which would keep the study, and once.
