@@ -11,6 +11,7 @@
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
 #include "host/station_task.h"
+#include "platform/unicode.h"
 #include "services/base/rows.h"
 #include "services/base/stored_setting.h"
 #include "services/base/users.h"
@@ -186,7 +187,7 @@ class TPushToCacheService : public TZRSecureRemoteADODataModule, public IPushToC
     if (user.empty()) return;
     std::string preset =
         StoredSetting<std::string>(*this, "User Compression Preset", user).value_or("High");
-    if (preset.size() > 16) preset = "High";
+    if (CharacterCount(preset) > 16) preset = "High";
     const auto any = [](const std::string& text) { return text.empty() ? "%" : text; };
     OpenQuery row(*this, {kCompressionSql, preset, any(study.Modality), any(study.Bodypart)});
     if (!row.Fetch()) return;

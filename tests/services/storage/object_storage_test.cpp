@@ -2620,8 +2620,15 @@ TEST_F(ObjectStorageTest, CachesGetWhatWaitsForThem) {
   ASSERT_THAT(queue.StudyObjectsInfoList, SizeIs(1));
   ASSERT_THAT(queue.StudyObjectsInfoList[0].Objects, SizeIs(1));
   EXPECT_EQ(queue.StudyObjectsInfoList[0].Compression, -1);
-  EXPECT_EQ(cache.GetStudyListOnly("WARD (CACHE)", 5, false).StudyObjectsInfoList[0].Compression,
-            27);
+  const auto compression = [&] {
+    return cache.GetStudyListOnly("WARD (CACHE)", 5, false).StudyObjectsInfoList[0].Compression;
+  };
+  EXPECT_EQ(compression(), 27);
+  Execute(
+      "INSERT INTO CONFIG (USERNAME, ITEM, STRVALUE)"
+      " VALUES ('admin', 'User Compression Preset', 'High')");
+  Execute("UPDATE COMPRESSIONSETTINGS SET PRESET = 'Ger\u00e4te au\u00dferhalb'");
+  EXPECT_EQ(compression(), 27) << "its name is as long as may be";
   EXPECT_THAT(cache.GetStudyList("ELSEWHERE", 5, true).StudyObjectsInfoList, IsEmpty());
 
   auto loaded = queue.StudyObjectsInfoList;
