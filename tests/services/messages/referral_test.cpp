@@ -149,9 +149,12 @@ TEST_F(ReferralTest, BecomesAMessageAndThenDocumentsOfAStudy) {
       CoMessageService(LogIn("Bob")).GetMatchedPatientListFromCCDA(message.MessageGUID, file, ""),
       IsEmpty());
 
-  AddUser("House");
-  Execute("UPDATE USERLIST SET LASTNAME = 'House', FIRSTNAME = NULL WHERE USERNAME = 'House'");
-  Execute("UPDATE ROLELIST SET ISREFERRINGPHYSICIAN = 'Y' WHERE ROLENAME = 'House'");
+  for (const char* account : {"Former", "House"}) AddUser(account);
+  Execute(
+      "UPDATE USERLIST SET LASTNAME = 'House', FIRSTNAME = NULL"
+      " WHERE USERNAME IN ('Former', 'House')");
+  Execute("UPDATE USERLIST SET STATUS = 'INACTIVE' WHERE USERNAME = 'Former'");
+  Execute("UPDATE ROLELIST SET ISREFERRINGPHYSICIAN = 'Y' WHERE ROLENAME IN ('Former', 'House')");
   TRefInboxOrderInfo order;
   {
     const TimeZone west("America/New_York");
@@ -161,7 +164,8 @@ TEST_F(ReferralTest, BecomesAMessageAndThenDocumentsOfAStudy) {
   }
   EXPECT_EQ(order.Patient->LastName, "Doe");
   EXPECT_EQ(order.Patient->BirthDate, kNoDate);
-  EXPECT_EQ(order.ReferringPhysician->LastName, "House");
+  EXPECT_EQ(order.ReferringPhysician->InternalUserID,
+            Number("SELECT USERID FROM USERLIST WHERE USERNAME = 'House'"));
   EXPECT_EQ(order.RequestedDateTime, EncodeDate(2090, 1, 3));
 
   Insert("FACILITIES", {{"FACILITYNAME", "EAST"}, {"IMAGING", "Y"}});
