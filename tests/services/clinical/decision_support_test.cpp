@@ -82,6 +82,11 @@ TEST_F(DecisionSupportTest, RefusesAMistypedConditionAndGoesOnWithoutAStoredOne)
   EXPECT_EQ(
       post(Rule("No day", "PM.BIRTHDATE > '31.04.1960'")),
       "The condition of No day can't be used: A text stands where a number or a date has to be.");
+  // Nobody has results yet.
+  EXPECT_EQ(
+      post(Rule("Comma", "PLAB.TESTNAME = 'Creatinine' AND PLAB.RESULTVALUE > '1,5'")),
+      "The condition of Comma can't be used: A text stands where a number or a date has to be.");
+  EXPECT_EQ(post(Rule("Digits", "PLAB.RESULTVALUE LIKE '1%'")), "");
   EXPECT_EQ(post(Rule(" ", "")), "A rule needs a name");
   TClinicalDecisionSupportInfo draft = Rule("Draft", "PM.SEX =");
   draft.IsActive = false;
