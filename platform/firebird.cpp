@@ -19,6 +19,7 @@
 #include <thread>
 
 #include "platform/firebird_impl.h"
+#include "platform/firebird_links.h"
 #include "platform/firebird_refusal.h"
 #include "platform/lock.h"
 #include "platform/unicode.h"
@@ -204,8 +205,10 @@ bool FirebirdError::ConnectionLost() const {
 
 FirebirdAttachment::FirebirdAttachment(const FirebirdLogin& login)
     : impl_(std::make_unique<Impl>()) {
+  CheckIsThere(login);
   FirebirdParameters block = LoginBlock(impl_->status, login);
   try {
+    const FirebirdLinks links;
     impl_->attachment = Dispatcher()->attachDatabase(&impl_->status, login.database.c_str(),
                                                      block.size(), block.data());
   } catch (const FirebirdError& error) {

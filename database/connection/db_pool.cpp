@@ -7,6 +7,7 @@
 
 #include "database/connection/db_pool_impl.h"
 #include "foundation/log.h"
+#include "platform/firebird_links.h"
 
 namespace station {
 
@@ -58,6 +59,7 @@ DbPool::~DbPool() {
 void DbPool::Init(const DbPoolOptions& options) {
   Impl& self = *impl_;
   gives_up = false;
+  FirebirdLinks::Hurry(false);
   self.options = options;
   self.connection_options = {.login = options.login,
                              .command_timeout = options.command_timeout,
@@ -424,6 +426,7 @@ LentConnection BorrowConnection(DbPool& pool) {
 
 void GiveUpLostDatabase() {
   gives_up = true;
+  FirebirdLinks::Hurry(true);
 }
 
 }  // namespace station

@@ -18,6 +18,7 @@
 #include "platform/unicode.h"
 #include "platform/waiting_caller.h"
 #include "tests/support/database_name.h"
+#include "tests/support/full_listener.h"
 #include "tests/support/temp_folder.h"
 
 namespace station {
@@ -355,6 +356,16 @@ TEST_F(FirebirdTest, HeaderStatisticsNameTheAttributes) {
   const auto lines = FirebirdHeaderStatistics(login_);
   EXPECT_TRUE(std::ranges::any_of(
       lines, [](const std::string& line) { return line.find("Attributes") != std::string::npos; }));
+}
+
+// The client library alone takes more than two minutes.
+TEST(FirebirdAttachment, MissesAServerThatIsOff) {
+  const FullListener off;
+  const FirebirdLogin login{.database = "127.0.0.1/" + std::to_string(off.Port()) + ":/station.fdb",
+                            .connect_timeout = std::chrono::seconds(1)};
+  const auto start = std::chrono::steady_clock::now();
+  EXPECT_THROW(FirebirdAttachment{login}, FirebirdError);
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(60));
 }
 
 }  // namespace

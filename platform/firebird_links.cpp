@@ -1,0 +1,124 @@
+#include "platform/firebird_links.h"
+
+#include <dirent.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <sys/socket.h>
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <atomic>
+#include <charconv>
+#include <chrono>
+#include <cstdlib>
+#include <map>
+#include <memory>
+#include <set>
+#include <string>
+#include <system_error>
+#include <utility>
+
+#include "platform/firebird_impl.h"
+#include "platform/lock.h"
+#include "platform/stream_socket.h"
+
+namespace station {
+namespace {
+
+constexpr std::chrono::seconds kHurriedLimit{5};
+
+std::atomic<bool> is_hurried = false;
+
+struct Links {
+  Mutex mutex;
+  std::set<unsigned long> numbers GUARDED_BY(mutex);
+};
+Links& links = *new Links;  // connections may be opened at the very end
+
+// The TCP sockets of this process, each by a number that no other one gets. The client library
+// doesn't tell which are its own.
+std::map<unsigned long, int> OpenSockets() {
+  std::map<unsigned long, int> sockets;
+  const std::unique_ptr<DIR, int (*)(DIR*)> files(opendir("/proc/self/fd"), closedir);
+  while (const dirent* entry = files ? readdir(files.get()) : nullptr) {
+    const int file = std::atoi(entry->d_name);
+    struct stat known {};
+    int protocol = 0;
+    socklen_t size = sizeof protocol;
+    if (fstat(file, &known) == 0 && S_ISSOCK(known.st_mode) &&
+        getsockopt(file, SOL_SOCKET, SO_PROTOCOL, &protocol, &size) == 0 &&
+        protocol == IPPROTO_TCP) {
+      sockets[known.st_ino] = file;
+    }
+  }
+  return sockets;
+}
+
+// The client library has the system ask whether the server is there, but after two hours.
+void LimitSilence(int socket) {
+  const bool hurry = is_hurried;
+  const auto set = [&](int option, int value) {
+    setsockopt(socket, IPPROTO_TCP, option, &value, sizeof value);
+  };
+  set(TCP_KEEPIDLE, hurry ? 1 : 30);
+  set(TCP_KEEPINTVL, hurry ? 1 : 10);
+  set(TCP_USER_TIMEOUT, hurry ? 5'000 : 60'000);
+}
+
+// Where the settings of the client library name none.
+int UsualPort() {
+  constexpr int kFirebird = 3050;
+  const FirebirdOwned<fb::IFirebirdConf> settings(
+      FirebirdMaster()->getConfigManager()->getFirebirdConf());
+  const auto port = settings->asInteger(settings->getKey("RemoteServicePort"));
+  return port > 0 ? static_cast<int>(port) : kFirebird;
+}
+
+}  // namespace
+
+void CheckIsThere(const FirebirdLogin& login) {
+  // "host:path" or "host/port:path"
+  const std::string server = login.database.substr(0, login.database.find(':'));
+  if (login.connect_timeout.count() == 0 || server.size() == login.database.size()) return;
+  const std::size_t slash = std::min(server.find('/'), server.size());
+  const std::string host = server.substr(0, slash);
+  int port = 0;
+  if (slash == server.size()) {
+    port = UsualPort();
+  } else {
+    std::from_chars(server.data() + slash + 1, server.data() + server.size(), port);
+  }
+  if (port == 0) return;  // a name, or an address in another form
+  const auto limit =
+      is_hurried ? std::min(login.connect_timeout, kHurriedLimit) : login.connect_timeout;
+  try {
+    StreamSocket::Connect(host, port, /*no_delay=*/false, limit);
+  } catch (const std::system_error& failure) {
+    if (failure.code() != std::errc::timed_out) return;  // the client library finds out as well
+    throw FirebirdError("The database server " + host + " doesn't answer", {isc_network_error},
+                        "08006");
+  }
+}
+
+FirebirdLinks::FirebirdLinks() : before_(OpenSockets()) {}
+
+FirebirdLinks::~FirebirdLinks() {
+  const MutexLock lock(links.mutex);
+  std::set<unsigned long> present;
+  for (const auto& [number, socket] : OpenSockets()) {
+    const bool is_new = !before_.contains(number);
+    if (is_new) LimitSilence(socket);
+    if (is_new || links.numbers.contains(number)) present.insert(number);
+  }
+  links.numbers = std::move(present);
+}
+
+void FirebirdLinks::Hurry(bool hurry) {
+  is_hurried = hurry;
+  const MutexLock lock(links.mutex);
+  for (const auto& [number, socket] : OpenSockets()) {
+    if (links.numbers.contains(number)) LimitSilence(socket);
+  }
+}
+
+}  // namespace station
