@@ -897,8 +897,23 @@ TEST_F(SendingTest, AStepThatEndsWhileItsBeginningIsToldIsToldOfAgain) {
     service.DeleteMPPSQueue(7, Uid(1));
     EXPECT_EQ(Number("SELECT COUNT(*) FROM GET_MPPSTRANSMIT_STUDY"), waiting);
   }
+  // Other workers remove the entry from the list, which has it once for each step.
+  for (const char* step : {"2.1", "2.2"}) service.CreateMPPS(Step(step, 45000, "IN PROGRESS"));
+  RemoteProviders lists(admin_, "MPPSServiceProviderService");
+  const RecordsRequest entry{.ProviderName = "MPPSTransmitQueueProvider",
+                             .Params = {{"STUDYINSTANCEUID", Uid(1)}, {"SERVICEID", 7}}};
+  for (const int waiting : {1, 0}) {
+    service.AddMPPSQueue("Clinic", Uid(1), "", 5);
+    Execute("EXECUTE PROCEDURE SET_MPPSQUEUE_THREAD(7, '" + Uid(1) + "', 1)");
+    RowSet steps = lists.DirectGetDataSetsRecords({entry}).front().Records;
+    ASSERT_EQ(steps.rows.size(), 2);
+    if (waiting > 0) service.AddMPPSQueue("Clinic", Uid(1), "", 5);
+    for (DataRow& row : steps.rows) row.Delete();
+    EXPECT_THAT(lists.DirectAS_ApplyUpdates(entry.ProviderName, steps, 0).refusals, IsEmpty());
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM GET_MPPSTRANSMIT_STUDY"), waiting);
+  }
   const auto told = CoCommLogsProviderService(admin_).GetCommMPPSTransmitLog(true, 0, 10);
-  ASSERT_EQ(told.size(), 2);
+  ASSERT_EQ(told.size(), 4);
   EXPECT_EQ(told[0].ServiceName, "Clinic");
   EXPECT_EQ(told[0].PatientID, "P1");
 
