@@ -2,6 +2,7 @@
 
 #include "contract/dicom_connection_services.h"
 #include "contract/remote_search_service.h"
+#include "data/access/provider_messages.h"
 #include "foundation/config/system_settings.h"
 #include "host/config_viewer.h"
 #include "tests/services/service_test.h"
@@ -48,6 +49,26 @@ TEST_F(RemoteSearchTest, WhatIsFoundIsReadByTheNameOfTheSearch) {
   EXPECT_THAT(service.GetFoundStudies(search, 0, true), IsEmpty());
   const TFindSourceInfoList steps = service.GetFoundWorklists(search, 0, true);
   EXPECT_THAT(Each(steps, &TFindSourceInfo::ScheduledModality), ElementsAre("CT"));
+}
+
+TEST_F(RemoteSearchTest, AWorklistHasEachStepOfAnExamHoweverLongItsTexts) {
+  RemoteProviders lists(LogIn("admin"), "SearchProviderService");
+  RowSet found =
+      lists.DirectGetDataSetsRecords({{.ProviderName = "FindWorklistProvider"}}).front().Records;
+  const std::string physician = "Leutheusser-Schnarrenberger";
+  for (const char* step : {"1", "2"}) {
+    DataRow& row = found.rows.emplace_back(found.columns);
+    row.Set("CLIENTGUID", "A");
+    row.Set("STUDYINSTANCEUID", "2.1");
+    row.Set("STATION", "EAST");
+    row.Set("SPSID", step);
+    row.Set("REFPHYFNAME", physician);
+    row.Set("ACCESSIONNUMBER", "longer than DICOM allows");
+  }
+  EXPECT_THAT(lists.DirectAS_ApplyUpdates("FindWorklistProvider", found, 0).refusals, IsEmpty());
+  const auto steps = CoRemoteSearchService(LogIn("admin")).GetFoundWorklists("A", 0, true);
+  EXPECT_THAT(Each(steps, &TFindSourceInfo::SPSID), ElementsAre("1", "2"));
+  EXPECT_THAT(Each(steps, &TFindSourceInfo::RefPhyName), ElementsAre(physician, physician));
 }
 
 TEST_F(RemoteSearchTest, UsersLearnWhetherTheirSearchGoesOnAndMayEndIt) {
