@@ -244,6 +244,14 @@ TEST_F(StudyMapsTest, KeyImagesAreFoundWithTheirFrames) {
                                {"REFSOPINSTANCEUID", "1.4.1"},
                                {"REFFRAMENUMBER", 0},
                                {"NODEID", 2}});
+  Execute(
+      "UPDATE SERIESOBJECTS SET SOPCLASSUID = '1.2.840.10008.5.1.4.1.1.11.1'"
+      " WHERE SERIESINSTANCEUID = '1.3.2'");
+  Insert("KEYOBJECTSMAPPING",  // no image
+         {{"SOPINSTANCEUID", "1.6.1"},
+          {"REFSOPINSTANCEUID", "1.5.1"},
+          {"REFFRAMENUMBER", 0},
+          {"NODEID", 3}});
   for (const int frame : {1, 2, 3}) {
     Insert("SERIESOBJECTSFRAMES",
            {{"SOPINSTANCEUID", "1.4.2"}, {"FRAMENUMBER", frame}, {"IMAGEPOSITION2", 2.5 * frame}});
