@@ -140,13 +140,14 @@ void TZRPSAttribute::SetGammaVOILUT(double gamma) {
   quennic::LookupTable table;
   table.descriptor = {static_cast<std::uint16_t>(entries), static_cast<std::uint16_t>(first), 16};
   table.maps_from_signed = first < 0;
+  const bool has_negative_values = HasNegativeValues(Attached().ImageAttribute, frame_);
+  table.is_for_unsigned = first < 0 && !has_negative_values;
   table.explanation = "Gamma " + FormatDicomDS(gamma, 3);
   for (int i = 0; i < entries; ++i) {
     table.data.push_back(
         static_cast<std::uint16_t>(std::lrint(0xFFFF * std::pow(i / (entries - 1.0), 1 / gamma))));
   }
   // A table can't name all values: those of a dose, or of PET, may be too large.
-  const bool has_negative_values = HasNegativeValues(Attached().ImageAttribute, frame_);
   const bool is_stretched =
       entries != width || ReadTable(table, has_negative_values).LUTMinPixel != begin;
   Edit(PSChange::Display, kRefusal, [&](quennic::TPresentationState& state) {

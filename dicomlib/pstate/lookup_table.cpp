@@ -4,9 +4,14 @@
 
 #include "dcmtk/dcmdata/dcelem.h"
 #include "dicomlib/item_access.h"
+#include "dicomlib/pstate/attributes.h"
 
 namespace quennic {
 namespace {
+
+// Entries that only our own stations get.
+constexpr Attribute kBelowZero[] = {{0x310D, 0x0010}, {0x310D, 0x10A0}};
+constexpr const char* kBelowZeroCreator = "Tolvane Image Processing Identifier";
 
 // Whether these are signed, unsigned or raw words depends on the image and on the writer.
 std::vector<std::uint16_t> words(DcmItem& item, const DcmTagKey& tag) {
@@ -30,9 +35,40 @@ void LookupTable::read(DcmItem& item, const DcmTagKey& data_tag) {
   DcmElement* stored = FindElement(&item, DCM_LUTDescriptor);
   maps_from_signed = stored && stored->ident() == EVR_SS;
   data = words(item, data_tag);
+  readBelowZero(item);
+}
+
+void LookupTable::readBelowZero(DcmItem& item) {
+  Attributes own;
+  own.take_from(item, kBelowZero);
+  const auto below = own.words(kBelowZero[1]);
+  is_for_unsigned = usable() && descriptor[1] == 0 && !below.empty() &&
+                    IsPrivateCreator(&item, kBelowZero[0], kBelowZeroCreator);
+  if (!is_for_unsigned) return;
+  data.insert(data.begin(), below.begin(), below.end());
+  const auto count = static_cast<std::uint16_t>(below.size());
+  descriptor = {static_cast<std::uint16_t>(descriptor[0] + count),
+                static_cast<std::uint16_t>(-count), descriptor[2]};
+  maps_from_signed = true;
+}
+
+std::size_t LookupTable::entriesBelowZero() const {
+  if (!usable() || !is_for_unsigned || !maps_from_signed) return 0;
+  const int first = static_cast<std::int16_t>(descriptor[1]);
+  return first < 0 ? -first : 0;
 }
 
 void LookupTable::write(DcmItem& item) const {
+  constexpr std::size_t kMostInUS = 0x7FFF;
+  const std::size_t below = entriesBelowZero();
+  if (below > 0 && below < std::min(data.size(), kMostInUS)) {
+    const auto zero = data.begin() + static_cast<std::ptrdiff_t>(below);
+    const auto entries = static_cast<std::uint16_t>(descriptor[0] - below);
+    LookupTable{{entries, 0, descriptor[2]}, explanation, {zero, data.end()}}.write(item);
+    PutStringElement(DcmTag(kBelowZero[0], EVR_LO), kBelowZeroCreator, &item);
+    PutUint16ArrayElement(DcmTag(kBelowZero[1], EVR_US), {data.begin(), zero}, &item);
+    return;
+  }
   // In explicit VR the length of US has only 16 bits.
   const bool fits = data.size() * 2 < 0xFFFF;
   if (maps_from_signed) {

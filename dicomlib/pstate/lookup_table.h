@@ -17,6 +17,9 @@ struct LookupTable {
   std::string explanation;
   std::vector<std::uint16_t> data;  // a table of 8 bits may hold two entries in a word
   bool maps_from_signed = false;    // the first value mapped may be below 0
+  // The image has no values below 0. Other viewers would take a first value there for a very high
+  // one, so they get the table from 0 on.
+  bool is_for_unsigned = false;
 
   void read(DcmItem& item, const DcmTagKey& data_tag = DCM_LUTData);
   void write(DcmItem& item) const;
@@ -35,6 +38,8 @@ struct LookupTable {
   bool operator==(const LookupTable&) const = default;
 
  private:
+  void readBelowZero(DcmItem& item);
+  std::size_t entriesBelowZero() const;
   std::size_t declared() const;
   bool packed() const;
   std::size_t entries() const;  // as many as there are

@@ -580,6 +580,27 @@ TEST_F(PresentationStateTest, AGammaTableBeginsBelowZero) {
   }
 }
 
+// An X-ray has no values below 0, and other viewers showed it black under a table that begins
+// there.
+TEST_F(PresentationStateTest, OthersGetAGammaFromTheFirstValueOfTheImage) {
+  image_->ImageAttribute.SetRescale(0, {.Slope = 1, .Intercept = 0});
+  state_.SetVOIWindow({.Center = 100, .Width = 1000});
+  state_.SetGammaVOILUT(2);
+  const TZRVOIWindow window = *state_.VOIWindow();
+  for (const int syntax : {QUENNIC_SYNTAX_IMPLICIT, QUENNIC_SYNTAX_EXPLICIT}) {
+    object_->SetTransferSyntax(syntax);
+    const auto sent = std::dynamic_pointer_cast<TZRDicomPS>(ReadDicomObject(object_->ToBytes()));
+    const TDicomInfo voi(sent->File(), sent->DicomInfo().GetTagSQ({0x0028, 0x3110}));
+    const TDicomInfo table(sent->File(), voi.GetTagSQ({0x0028, 0x3010}));
+    EXPECT_THAT(table.GetTagStrArray({0x0028, 0x3002}), ElementsAre("600", "0", "16"));
+    EXPECT_EQ(table.GetTagUint16({0x0028, 0x3006}), window.Table.At(0));
+
+    sent->PSAttribute.AttachImage(image_, 0);
+    EXPECT_EQ(sent->PSAttribute.VOIWindow()->Center, window.Center);
+    EXPECT_EQ(sent->PSAttribute.VOIWindow()->Table.Entries(), window.Table.Entries());
+  }
+}
+
 TEST_F(PresentationStateTest, ChangingOneImageLeavesOthersTheWindowThatAllTablesHad) {
   const auto first = MakeImageWithTable(1), second = MakeImageWithTable(2);
   const auto object = TZRDicomPS::CreateFromImage(*first);
