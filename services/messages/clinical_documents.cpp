@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "data/dicomtypes/dicom_codes.h"
 #include "foundation/config/config_main.h"
 #include "foundation/config/system_settings.h"
 #include "foundation/dates.h"
@@ -164,7 +165,8 @@ TPatientSummaryInfoList FindNamesakes(DbClient& db, int user_id,
     namesakes.AddCriteria(is_called("MIDDLENAME", middle));
   }
   if (!issuer.empty()) namesakes.AddCriteria({"ISSUEROFPATIENTID = ?", ZRUpperCase(issuer)});
-  const std::string sex = Trim(person.Sex);
+  // Documents also have "UN", where nobody knows.
+  const std::string sex = ZRUpperCase(NormalizeDicomSex(Trim(person.Sex)));
   if (!sex.empty()) namesakes.AddCriteria({"SEX = ?", sex});
   if (person.BirthDate > 0) namesakes.AddCriteria({"BIRTHDATE = ?", DayNumber(person.BirthDate)});
   namesakes.AddCriteria(FindablePatients(db, user_id));

@@ -74,7 +74,7 @@ class ReferralTest : public StoringTest {
     if (operation == "GetPatientInfoForImportFromCCDA") {
       others =
           "<patientDemographics><LastName>Doe</LastName><FirstName>Jane</FirstName>"
-          "</patientDemographics><patientReferral><ReferralPhysicianLastName>HOUSE"
+          "<Sex>UN</Sex></patientDemographics><patientReferral><ReferralPhysicianLastName>HOUSE"
           "</ReferralPhysicianLastName></patientReferral><studyTypeList>";
       for (const char* time : {"2001-01-01T00", "2090-01-10T00", "2090-01-03T00", "2090-01-03T02"})
         others += std::string("<ZRWSCCDStudyTypeData><EffectiveTime>") + time +
