@@ -197,6 +197,15 @@ TEST_F(OrdersTest, AnExamIsSeenWhereItsRoomIs) {
               name)
         << "its department has moved";
   }
+  // South has another room of that name, in another department.
+  Insert("DEPARTMENTS", {{"INTERNALDEPTID", 15}, {"INTERNALFACILITYID", 2}, {"DEPTNAME", "D15"}});
+  Insert("ROOMS", {{"INTERNALROOMID", 15}, {"INTERNALDEPTID", 15}, {"ROOM", "R13"}});
+  for (const char* const name : {"New", "R13"}) {
+    Execute("UPDATE ROOMS SET ROOM = :NAME WHERE INTERNALROOMID = 13", {{"NAME", name}});
+    EXPECT_EQ(CoRISStudyInfoService(admin_).GetStudyInfo(study.StudyInstanceUID).ScheduledExamRoom,
+              name)
+        << "its room has another name";
+  }
   std::string booked = study.StudyInstanceUID;
   for (const char* const facility : {"North", "South"}) {
     const std::string unbooked = Order(7, {11}).StudySummaryInfoList[0].StudyInstanceUID;
