@@ -203,13 +203,17 @@ std::string InSql(const std::string& criteria) {
 bool MeetsCondition(DbClient& db, int internal_patient_id, const std::string& criteria) {
   const std::string condition = InSql(criteria);
   const Part whole{TablesIn(condition), " AND (" + condition + ")"};
-  for (const std::vector<Part>& parts : {Parts(condition), {whole}}) {
+  std::vector<std::vector<Part>> ways{Parts(condition), {whole}};
+  // It may have columns without the names of their tables, mostly of one.
+  for (std::size_t i = 0; i < whole.tables.size(); ++i) {
+    ways.push_back({{Tables(whole.tables).set(i), whole.condition}});
+  }
+  for (const std::vector<Part>& parts : ways) {
     try {
       return std::ranges::count_if(parts, [&](const Part& part) {
                return MeetsPart(db, internal_patient_id, part);
              }) == std::ssize(parts);
     } catch (const FirebirdError&) {
-      // It may have columns without the names of their tables.
     }
   }
   return MeetsPart(db, internal_patient_id, {Tables().set(), whole.condition});

@@ -126,7 +126,8 @@ TEST_F(DecisionSupportTest, LooksForEachPartByItselfForAPatientWithALongHistory)
        false},
       {"PLAB.TESTNAME = 'N1' AND PMED.DRUGNAME = 'N2' AND PA.ALLERGYNAME = PMED.DRUGNAME", true},
       {"PLAB.TESTNAME = 'N1' AND PMED.DRUGNAME = 'N2' AND PLAB.TESTNAME = 'N2'", false},
-      {"PLAB.TESTNAME = 'N1' AND TESTNAME = 'N2'", false}};
+      {"PLAB.TESTNAME = 'N1' AND TESTNAME = 'N2'", false},
+      {"PM.SEX = 'F' AND HEIGHT = 3", false}};
   CoClinicalDecisionSupportService service(admin_);
   TClinicalDecisionSupportInfoList rules, saved, refused;
   IntArray keys;
