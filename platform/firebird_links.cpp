@@ -1,6 +1,5 @@
 #include "platform/firebird_links.h"
 
-#include <dirent.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <sys/socket.h>
@@ -10,9 +9,7 @@
 #include <atomic>
 #include <charconv>
 #include <chrono>
-#include <cstdlib>
 #include <map>
-#include <memory>
 #include <set>
 #include <string>
 #include <system_error>
@@ -20,6 +17,7 @@
 
 #include "platform/firebird_impl.h"
 #include "platform/lock.h"
+#include "platform/open_files.h"
 #include "platform/stream_socket.h"
 
 namespace station {
@@ -39,9 +37,7 @@ Links& links = *new Links;  // connections may be opened at the very end
 // doesn't tell which are its own.
 std::map<unsigned long, int> OpenSockets() {
   std::map<unsigned long, int> sockets;
-  const std::unique_ptr<DIR, int (*)(DIR*)> files(opendir("/proc/self/fd"), closedir);
-  while (const dirent* entry = files ? readdir(files.get()) : nullptr) {
-    const int file = std::atoi(entry->d_name);
+  for (const int file : OpenFiles()) {
     struct stat known {};
     int protocol = 0;
     socklen_t size = sizeof protocol;
@@ -89,8 +85,8 @@ void CheckIsThere(const FirebirdLogin& login) {
     std::from_chars(server.data() + slash + 1, server.data() + server.size(), port);
   }
   if (port == 0) return;  // a name, or an address in another form
-  const auto limit =
-      is_hurried ? std::min(login.connect_timeout, kHurriedLimit) : login.connect_timeout;
+  std::chrono::seconds limit = login.connect_timeout;
+  if (is_hurried) limit = std::min(limit, kHurriedLimit);
   try {
     StreamSocket::Connect(host, port, /*no_delay=*/false, limit);
   } catch (const std::system_error& failure) {
