@@ -23,9 +23,14 @@
 namespace station {
 namespace {
 
+using Clock = std::chrono::steady_clock;
+
 constexpr std::chrono::seconds kHurriedLimit{5};
+// For the next minute, too, since callers repeat what fails for want of a connection.
+constexpr std::chrono::seconds kNextLimit{2};
 
 std::atomic<bool> is_hurried = false;
+std::atomic<Clock::time_point> missed_until{};
 
 struct Links {
   Mutex mutex;
@@ -87,10 +92,13 @@ void CheckIsThere(const FirebirdLogin& login) {
   if (port == 0) return;  // a name, or an address in another form
   std::chrono::seconds limit = login.connect_timeout;
   if (is_hurried) limit = std::min(limit, kHurriedLimit);
+  if (Clock::now() < missed_until.load()) limit = std::min(limit, kNextLimit);
   try {
     StreamSocket::Connect(host, port, /*no_delay=*/false, limit);
+    missed_until = Clock::time_point();
   } catch (const std::system_error& failure) {
     if (failure.code() != std::errc::timed_out) return;  // the client library finds out as well
+    missed_until = Clock::now() + std::chrono::minutes(1);
     throw FirebirdError("The database server " + host + " doesn't answer", {isc_network_error},
                         "08006");
   }
