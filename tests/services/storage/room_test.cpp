@@ -304,6 +304,11 @@ TEST_F(RoomTest, ADiskThatTakesNothingNewKeepsItsStudies) {
   std::filesystem::rename(File(1), folder_ / "OLD/images/1.dcm");
   std::filesystem::rename(File(2), folder_ / "DISK/images/2.dcm");
   Execute("UPDATE SERIESOBJECTS SET VOLUMEID = 'OLD' WHERE SOPINSTANCEUID = '1.4.1'");
+  Insert("SERIESOBJECTS", {{"SOPINSTANCEUID", "1.5.1"},  // somebody has drawn on its image since
+                           {"SERIESINSTANCEUID", "1.3.1"},
+                           {"SOPCLASSUID", "1.2.840.10008.5.1.4.1.1.11.1"},
+                           {"VOLUMEID", "DISK"},
+                           {"LOCALFILEID", "\\images\\drawing.dcm"}});
   CoVolumeProviderService(FrontEnd()).Update(volumes);
   MakeAllRoom();
   EXPECT_THAT(MakeAllRoom, testing::ThrowsMessage<std::exception>(testing::HasSubstr("No study")))
