@@ -93,30 +93,46 @@ bool StoreJpeg(_DcmFileFormatHnd* object, const std::vector<std::byte>& file, Pi
   return true;
 }
 
+// Pages of a fax are as long as what was sent, but all frames of an image have one size.
+void FillUp(station::DecodedPicture& page, int width, int height) {
+  if (page.Width == width && page.Height == height) return;
+  const std::size_t row = std::size_t(width) * page.Samples;
+  const std::size_t page_row = std::size_t(page.Width) * page.Samples;
+  station::PixelBuffer white(row * height, std::byte(255));
+  for (int y = 0; y < page.Height; ++y) {
+    std::copy_n(&page.Pixels[y * page_row], page_row, &white[y * row]);
+  }
+  page.Pixels = std::move(white);
+}
+
 Pixels StorePicture(_DcmFileFormatHnd* object, const std::string& file) {
   const std::vector<std::byte> bytes = ReadBytes(file, std::numeric_limits<std::size_t>::max());
   const int pages = station::CountPicturePages(bytes);
+  int width = 0, height = 0;
+  for (int page = 0; page < pages && pages > 1; ++page) {
+    const station::DecodedPicture picture = station::DecodePicture(bytes, page);
+    width = std::max(width, picture.Width);
+    height = std::max(height, picture.Height);
+  }
   Pixels pixels{.form = {.frames = pages}};
   PixelForm& form = pixels.form;
   for (int page = 0; page < pages; ++page) {
     station::DecodedPicture picture = station::DecodePicture(bytes, page);
     if (page == 0) {
-      constexpr int kMostRows = std::numeric_limits<std::uint16_t>::max();
-      if (std::max(picture.Width, picture.Height) > kMostRows) {
-        throw std::runtime_error("The picture is too large for DICOM");
-      }
       form.photometric = picture.Samples == 1 ? "MONOCHROME2" : "RGB";
       form.samples = picture.Samples;
-      form.rows = picture.Height;
-      form.columns = picture.Width;
+      form.rows = std::max(height, picture.Height);
+      form.columns = std::max(width, picture.Width);
+      constexpr int kMostRows = std::numeric_limits<std::uint16_t>::max();
+      if (std::max(form.columns, form.rows) > kMostRows) {
+        throw std::runtime_error("The picture is too large for DICOM");
+      }
       if (station::FindPictureFileFormat(bytes) == station::PictureFileFormat::Jpeg &&
           StoreJpeg(object, bytes, pixels)) {
         return pixels;
       }
-    } else if (picture.Samples != form.samples || picture.Height != form.rows ||
-               picture.Width != form.columns) {
-      throw std::runtime_error("The pages of the picture differ in size");
     }
+    FillUp(picture, form.columns, form.rows);
     if (!DCMSetImagePixel(object, page + 1, form.samples, form.photometric, form.rows, form.columns,
                           8, 8, 7, 0, 1, 0, picture.Pixels.data(),
                           static_cast<std::uint32_t>(picture.Pixels.size()), nullptr, 100, 1,

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 #include <png.h>
+#include <tiffio.h>
 #include <turbojpeg.h>
 
 #include <algorithm>
@@ -178,6 +179,33 @@ TEST_F(MediaTest, APictureKeepsItsPixels) {
   std::array<std::uint8_t, kWidth * kHeight * 3> read;
   ASSERT_TRUE(DCMReadImagePixels(picture.object.get(), 1, read.data()));
   EXPECT_EQ(std::vector(read.begin(), read.begin() + 4), std::vector<std::uint8_t>({9, 9, 200, 9}));
+}
+
+TEST_F(MediaTest, AFaxHasAllItsPages) {
+  const std::string file = folder_ / "fax.tif";
+  TIFF* const tiff = TIFFOpen(file.c_str(), "w");
+  constexpr int kWidth = 8, kHeights[] = {3, 5, 4};
+  for (const int height : kHeights) {
+    TIFFSetField(tiff, TIFFTAG_IMAGEWIDTH, kWidth);
+    TIFFSetField(tiff, TIFFTAG_IMAGELENGTH, height);
+    TIFFSetField(tiff, TIFFTAG_BITSPERSAMPLE, 1);
+    TIFFSetField(tiff, TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_MINISWHITE);
+    TIFFSetField(tiff, TIFFTAG_COMPRESSION, COMPRESSION_CCITTFAX4);
+    TIFFSetField(tiff, TIFFTAG_XRESOLUTION, 204.0);
+    TIFFSetField(tiff, TIFFTAG_YRESOLUTION, 98.0);
+    std::uint8_t black = 0xFF;
+    for (int y = 0; y < height; ++y) TIFFWriteScanline(tiff, &black, y);
+    TIFFWriteDirectory(tiff);
+  }
+  TIFFClose(tiff);
+  const Imported fax = Import(ReadWholeFile(file));
+  ASSERT_TRUE(fax.succeeded) << DCMGetMediaError();
+  EXPECT_EQ(std::pair(fax.frames, fax.rows), std::pair(3, std::uint16_t(5)));
+  for (int page = 0; page < 3; ++page) {
+    std::array<std::uint8_t, kWidth * 5 * 3> pixels;
+    ASSERT_TRUE(DCMReadImagePixels(fax.object.get(), page + 1, pixels.data()));
+    EXPECT_EQ(std::ranges::count(pixels, 0), kWidth * kHeights[page] * 3) << "the rest is white";
+  }
 }
 
 // A photograph of 32 x 16 pixels, black on its left half and white on the right.

@@ -1,3 +1,5 @@
 pkg_check_modules(VIDEO_ENCODING REQUIRED IMPORTED_TARGET libavformat libavcodec libavutil)
 find_package(PNG REQUIRED)
-target_link_libraries(test_ostravellin PRIVATE Ostravellin Quennic PkgConfig::VIDEO_ENCODING PNG::PNG turbojpeg)
+find_package(TIFF REQUIRED)
+target_link_libraries(test_ostravellin PRIVATE Ostravellin Quennic PkgConfig::VIDEO_ENCODING PNG::PNG
+  TIFF::TIFF turbojpeg)
