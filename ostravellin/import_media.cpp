@@ -1,6 +1,7 @@
 #include <turbojpeg.h>
 
 #include <algorithm>
+#include <cmath>
 #include <filesystem>
 #include <fstream>
 #include <limits>
@@ -105,6 +106,14 @@ void FillUp(station::DecodedPicture& page, int width, int height) {
   page.Pixels = std::move(white);
 }
 
+// Faxes mostly have half as many rows an inch as columns, and would look squashed.
+void DescribeDensity(_DcmFileFormatHnd* object, const station::DecodedPicture& picture) {
+  const long across = std::lround(picture.DpiX), down = std::lround(picture.DpiY);
+  if (across < 1 || down < 1 || across == down) return;
+  const std::string ratio = std::to_string(across) + '\\' + std::to_string(down);
+  DCMSetDICOMTagStr(DCMGetDICOMDataset(object), 0x0028, 0x0034, ratio.c_str());
+}
+
 Pixels StorePicture(_DcmFileFormatHnd* object, const std::string& file) {
   const std::vector<std::byte> bytes = ReadBytes(file, std::numeric_limits<std::size_t>::max());
   const int pages = station::CountPicturePages(bytes);
@@ -127,6 +136,7 @@ Pixels StorePicture(_DcmFileFormatHnd* object, const std::string& file) {
       if (std::max(form.columns, form.rows) > kMostRows) {
         throw std::runtime_error("The picture is too large for DICOM");
       }
+      DescribeDensity(object, picture);
       if (station::FindPictureFileFormat(bytes) == station::PictureFileFormat::Jpeg &&
           StoreJpeg(object, bytes, pixels)) {
         return pixels;

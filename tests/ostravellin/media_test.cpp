@@ -181,7 +181,7 @@ TEST_F(MediaTest, APictureKeepsItsPixels) {
   EXPECT_EQ(std::vector(read.begin(), read.begin() + 4), std::vector<std::uint8_t>({9, 9, 200, 9}));
 }
 
-TEST_F(MediaTest, AFaxHasAllItsPages) {
+TEST_F(MediaTest, AFaxHasAllItsPagesInTheirProportions) {
   const std::string file = folder_ / "fax.tif";
   TIFF* const tiff = TIFFOpen(file.c_str(), "w");
   constexpr int kWidth = 8, kHeights[] = {3, 5, 4};
@@ -201,6 +201,7 @@ TEST_F(MediaTest, AFaxHasAllItsPages) {
   const Imported fax = Import(ReadWholeFile(file));
   ASSERT_TRUE(fax.succeeded) << DCMGetMediaError();
   EXPECT_EQ(std::pair(fax.frames, fax.rows), std::pair(3, std::uint16_t(5)));
+  EXPECT_STREQ(DCMGetDICOMTagStr(DCMGetDICOMDataset(fax.object.get()), 0x0028, 0x0034), "204\\98");
   for (int page = 0; page < 3; ++page) {
     std::array<std::uint8_t, kWidth * 5 * 3> pixels;
     ASSERT_TRUE(DCMReadImagePixels(fax.object.get(), page + 1, pixels.data()));
