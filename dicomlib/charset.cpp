@@ -124,7 +124,7 @@ bool is_valid_utf8(std::string_view text) {
   return complete;
 }
 
-void decode(std::string_view run, const CodeSet& set, std::string& result) {
+void append(std::string_view run, const CodeSet& set, std::string& result) {
   bool complete = true;
   if (set.term == kKanji) {  // only CP932 has those that makers added for names, such as 髙
     result += convert(shift_jis(run), "CP932", kUtf8, complete);
@@ -179,6 +179,24 @@ const CodeSet* after_escape(std::string_view text) {
   for (const CodeSet& set : kCodeSets)
     if (!set.escape.empty() && text.starts_with(set.escape)) return &set;
   return nullptr;
+}
+
+// Many devices write dashes and quotation marks as Windows does, whatever set they declare. All
+// other sets have control characters there, which no text holds and nobody sees.
+std::string with_signs_of_windows(std::string text) {
+  std::size_t i = 0;
+  while ((i = text.find('\xc2', i)) != text.npos) {
+    const char sign = text[i + 1];
+    if ((sign & 0xe0) != 0x80) {
+      i += 2;
+      continue;
+    }
+    bool complete = true;
+    const std::string shown = convert({&sign, 1}, "CP1252", kUtf8, complete);
+    text.replace(i, 2, shown);
+    i += shown.size();
+  }
+  return text;
 }
 
 bool is_ascii(std::string_view text) {
@@ -267,6 +285,10 @@ bool CharacterSet::is_likely_utf8(std::string_view text) const {
 }
 
 std::string CharacterSet::to_utf8(std::string_view text, TextKind kind) const {
+  return with_signs_of_windows(decode(text, kind));
+}
+
+std::string CharacterSet::decode(std::string_view text, TextKind kind) const {
   const bool switches = !extensions_.empty() && text.find('\x1b') != text.npos;
   if (!switches && is_ascii(text)) return std::string(text);
   std::string result;
@@ -300,7 +322,7 @@ std::string CharacterSet::to_utf8(std::string_view text, TextKind kind) const {
              (low->width == 1 && delimiters.find(c) != delimiters.npos);
     });
     const std::string_view run = text.substr(0, static_cast<std::size_t>(end - text.begin()));
-    decode(run, is_high ? *high : *low, result);
+    append(run, is_high ? *high : *low, result);
     text.remove_prefix(run.size());
   }
   return result;

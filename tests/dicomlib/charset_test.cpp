@@ -36,7 +36,6 @@ const Case kCases[] = {
      "\x1b(J",
      "ﾔﾏﾀﾞ^ﾀﾛｳ=山田^太郎=やまだ^たろう"},
     {"\\ISO 2022 IR 87", "Takahashi=\x1b$B|b66\x1b(B", "Takahashi=髙橋"},
-    {"ISO_IR 100", "Knie \x96 links", "Knie \u0096 links"},
     {"\\ISO 2022 IR 149",
      "Hong^Gildong=\x1b$)C\xfb\xf3^\x1b$)C\xd1\xce\xd4\xd7=\x1b$)C\xc8\xab^\x1b$)C"
      "\xb1\xe6\xb5\xbf",
@@ -62,6 +61,10 @@ TEST(CharacterSets, AreReadAsTheyWereMeant) {
   const Case cases[] = {
       {"ISO_IR 192", "Jod-Allergie m\xf6glich", "Jod-Allergie möglich"},
       {"ISO_IR 192", "Andr\xe9", "André"},
+      {"ISO_IR 192", "O\x92\x42rien", "O’Brien"},
+      {"ISO_IR 100", "O\x92\x42rien^Zo\xeb", "O’Brien^Zoë"},
+      {"", "Knie \x96 links", "Knie – links"},
+      {"ISO_IR 192", "Knie \xc2\x96 links", "Knie – links"},  // converted by another archive
       {"ISO_IR 192", "山本^太\xe9\x83", "山本^太"},
       {"ISO_IR 13", "\x8eR\x96{^\x91\xbe\x98Y", "山本^太郎"},
       {"ISO-IR 144", "\xbb\xee\xda", "Люк"},
@@ -76,7 +79,7 @@ TEST(CharacterSets, AreReadAsTheyWereMeant) {
       {"ISO_IR 166", "\xe0\xb4\xaa", "เดช"},
       {"ISO_IR 101", "M\xec\xb9\xbb\x61n", "Měšťan"},
       {"ISO_IR 13", "\xc5\xb2\xc4\xb3", "ﾅｲﾄｳ"},
-      {"ISO_IR 127", "\xc2\x96", "آ\u0096"},
+      {"ISO_IR 127", "\xc2\x96", "آ–"},
   };
   for (const Case& c : cases) EXPECT_EQ(CharacterSet(c.terms).to_utf8(c.stored), c.text) << c.terms;
 }
