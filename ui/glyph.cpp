@@ -1,7 +1,6 @@
 #include "ui/glyph.h"
 
 #include <QFont>
-#include <QFontDatabase>
 #include <QFontMetrics>
 #include <QGuiApplication>
 #include <QPainter>
@@ -18,8 +17,11 @@ constexpr int kCentered = Qt::AlignCenter | Qt::TextSingleLine;
 // A program that has the icon font adds it with QFontDatabase::addApplicationFont. Without it,
 // another font shows what it has of the characters.
 QString IconFont() {
-  static const QString family = "zriconfont";
-  if (!QFontDatabase::hasFamily(family)) QFont::insertSubstitution(family, "DejaVu Sans");
+  static const QString family = [] {
+    const QString name = "zriconfont";
+    QFont::insertSubstitution(name, "DejaVu Sans");
+    return name;
+  }();
   return family;
 }
 
