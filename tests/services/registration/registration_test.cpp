@@ -618,6 +618,8 @@ TEST_F(RegistrationTest, ADeskOfOneIssuerFindsWhomItHasRegisteredByNumber) {
   desk.AutoDetectPatientConflict(typed, "", "", found, 0, type);
   EXPECT_EQ(found.InternalPatientID, registered.InternalPatientID);
   EXPECT_EQ(Save(admin_, typed).ErrorMessage, "") << "of the practice's usual issuer";
+  desk.UpdateFinancialType("7", 1);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTMODULE WHERE FINANCIALTYPEID = 1"), 1);
 }
 
 TEST_F(RegistrationTest, UsersWithOnlyTheirOwnStudiesTouchNobodyElsesRecords) {
