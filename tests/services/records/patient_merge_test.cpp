@@ -1157,6 +1157,8 @@ TEST_F(PatientMergeTest, AnExamThatOneDeviceGaveUpIsReadWithTheImagesOfAnother) 
 
 TEST_F(PatientMergeTest, AnExamIsWhatWasOrderedByWhoeverOrderedIt) {
   AddPatient("P1");
+  Insert("FACILITIES", {{"INTERNALFACILITYID", 5}, {"FACILITYNAME", "South"}});
+  Insert("DEPARTMENTS", {{"INTERNALDEPTID", 5}, {"INTERNALFACILITYID", 5}, {"DEPTNAME", "CT 1"}});
   for (const int order : {1, 3, 5, 7, 9, 11}) {
     const int images = order + 1;
     const bool into_order = order == 1, is_corrected = order == 5, has_type = order < 7;
@@ -1169,7 +1171,7 @@ TEST_F(PatientMergeTest, AnExamIsWhatWasOrderedByWhoeverOrderedIt) {
     AddStudy(images, "P1",
              {{"STUDYDESCRIPTION", "ABDOMEN"},
               {"INSTITUTIONNAME", "RADIOLOGY"},
-              {"DEPARTMENTNAME", "CT 1"},
+              {"INTERNALDEPARTMENTID", 5},
               {"HL7UPDATED", was_grouped ? "Y" : "N"},
               {"ISCORRECTED", is_corrected ? DbValue("Y") : DbValue()}});
     AddImage(images);
@@ -1196,10 +1198,10 @@ TEST_F(PatientMergeTest, AnExamIsWhatWasOrderedByWhoeverOrderedIt) {
               is_corrected ? 0 : 2)
         << order;
     EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE INSTITUTIONNAME = 'North'"
-                     " AND STUDYINSTANCEUID = '" +
+                     " AND INTERNALDEPARTMENTID IS NULL AND STUDYINSTANCEUID = '" +
                      Uid(images) + "'"),
               1)
-        << order << ": the scanner's institution is no facility";
+        << order << ": neither the scanner's institution nor a department of South";
     EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE ISCORRECTED = 'Y'"
                      " AND STUDYINSTANCEUID = '" +
                      Uid(images) + "'"),
