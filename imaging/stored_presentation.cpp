@@ -81,6 +81,17 @@ Layers StoredPresentation::Annotations(std::string_view sop_instance_uid, int nu
   return ReadGraphicLayers(state_, sop_instance_uid, number);
 }
 
+bool StoredPresentation::HasMoreAnnotations(std::string_view sop_instance_uid, int number,
+                                            int than_number) const {
+  if (!AppliesTo(sop_instance_uid, number)) return false;
+  const bool compares = AppliesTo(sop_instance_uid, than_number);
+  return std::ranges::any_of(state_->annotations, [&](const auto& annotation) {
+    const auto& images = annotation.images;
+    return images.isApplicable(sop_instance_uid, number + 1) &&
+           !(compares && images.isApplicable(sop_instance_uid, than_number + 1));
+  });
+}
+
 MeasuredLines StoredPresentation::Measurements(std::string_view sop_instance_uid,
                                                int number) const {
   if (!AppliesTo(sop_instance_uid, number)) return {};

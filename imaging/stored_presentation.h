@@ -37,6 +37,8 @@ class StoredPresentation {
 
   // What people drew and wrote on the frame.
   Layers Annotations(std::string_view sop_instance_uid, int number) const;
+  // Whether the frame shows any that another frame of the image doesn't.
+  bool HasMoreAnnotations(std::string_view sop_instance_uid, int number, int than_number) const;
   MeasuredLines Measurements(std::string_view sop_instance_uid, int number) const;
   // In mm: the calibration by a user, or else the spacing of the image.
   Float64Pair PixelSpacing(const TZRDicomImage& image, int number) const;

@@ -115,6 +115,7 @@ void TZRPicture::MeasureAnew() {
   const int frames = image_->ImageAttribute.NumberOfFrames();
   for (int i = 1; i <= frames; ++i) {
     const int frame = (frame_ + i) % frames;  // marks for all of them tell of the one that is seen
+    if (frame != frame_ && !stored.HasMoreAnnotations(uid, frame, frame_)) continue;
     const Layers others = frame == frame_ ? Layers() : stored.Annotations(uid, frame);
     const Layers& marks = frame == frame_ ? annotations_ : others;
     if (marks.empty()) continue;

@@ -2,9 +2,11 @@
 
 #include <gmock/gmock.h>
 
+#include <algorithm>
 #include <cstring>
 #include <set>
 
+#include "data/dicomtypes/dicom_errors.h"
 #include "dicom/factory.h"
 #include "dicomlib/pstate/presentation_state.h"
 #include "imaging/picture/mammography.h"
@@ -965,6 +967,31 @@ TEST_F(PictureTest, ACalibrationReachesWhatIsStored) {
   EXPECT_TRUE(picture_.Undo());
   EXPECT_EQ(text(), "20.00 pixels");
   EXPECT_TRUE(picture_.Redo());
+}
+
+// Reading all frames of a long film would take seconds, and fail where one of them is damaged.
+TEST_F(PictureTest, ACalibrationReadsNoFramesForMarksThatTheSeenOneHas) {
+  auto film = ReadImage({.sop_class = "1.2.840.10008.5.1.4.1.1.2.1",
+                         .windows = std::vector<std::pair<double, double>>(2, {2048, 4096})});
+  film->ForceCompressionChange({.TransferSyntaxUID = "1.2.840.10008.1.2.4.90"});
+  auto bytes = film->ToBytes();
+  constexpr std::byte kFrame[] = {std::byte(0xFF), std::byte(0x4F), std::byte(0xFF),
+                                  std::byte(0x51)};
+  const auto last = std::ranges::find_end(bytes, kFrame);
+  ASSERT_FALSE(last.empty());
+  std::fill_n(last.end(), 30, std::byte(0));
+  film = std::dynamic_pointer_cast<TZRDicomImage>(ReadDicomObject(std::span(bytes)));
+  ASSERT_THROW(film->ImageAttribute.ReadFrame(1), EInvalidDICOM);
+
+  TZRPicture picture(&owner_, film, 0);
+  picture.Add("Length", [](TZRPSAttribute& state) {
+    state.AddFigure(0, {.Points = {{10, 16}, {30, 16}}}, QUENNIC_ALL_IMAGES);
+  });
+  TZRPSAttribute& state = picture.DicomPS()->PSAttribute;
+  TZRPSDisplayedAreaInfo info = state.DisplayedAreaInfo();
+  info.PresentationPixelSpacing = {5, 5};
+  EXPECT_NO_THROW(state.SetDisplayedAreaInfo(info));
+  EXPECT_STREQ(state.State()->annotations.at(0)->texts.at(0)->getText(), "10.00 cm");
 }
 
 TEST_F(PictureTest, MeasuredValuesKeepOffTheTextsAround) {
