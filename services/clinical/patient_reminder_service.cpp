@@ -348,6 +348,14 @@ class TPatientReminderService : public TZRSecureRemoteADODataModule,
             DayNumber(stored.NextReminderDate) <= std::max(start, former));
   }
 
+  // Whether the form has a reminder recur that was to be sent once, and was. The patient has just
+  // got it, and is to get it again after the interval.
+  static bool RecursFromNowOn(const TPatientReminder& stored, const TPatientReminder& form) {
+    return stored.FrequencyInDays <= 0 && form.FrequencyInDays > 0 && stored.LastSentDate > 0 &&
+           stored.NextReminderDate <= stored.LastSentDate &&
+           form.NextReminderDate == stored.NextReminderDate;
+  }
+
   // What a colleague has changed while the form was open stays. So does a reminder that was sent,
   // or the patient would get it twice. A form without a next date leaves that to the station: it
   // stays, or is the start at first. Without one, the reminder would be due at once, and still be
@@ -369,6 +377,9 @@ class TPatientReminderService : public TZRSecureRemoteADODataModule,
         }
         if (!is_news && GoesWithStart(*stored, reminder)) {
           reminder.NextReminderDate = reminder.StartDate;
+        } else if (RecursFromNowOn(*stored, reminder)) {
+          reminder.NextReminderDate =
+              DayNumber(reminder.NextReminderDate) + reminder.FrequencyInDays;
         }
       }
       if (reminder.NextReminderDate <= 0) reminder.NextReminderDate = reminder.StartDate;

@@ -247,6 +247,16 @@ TEST_F(PatientReminderTest, TheFirstTimeGoesByTheStart) {
     ASSERT_EQ(service.PostPatientReminderList(7, form, {}, "", stored, keys).ErrorMessage, "");
     EXPECT_EQ(service.GetPatientReminderList(7)[0].NextReminderDate, today + again);
   }
+
+  // One that was sent for the only time is to recur.
+  TDateTime sent;
+  service.PostReminderSent(7, stored[0].InternalPatientReminderID, sent);
+  TPatientReminderInfoList form = service.GetPatientReminderList(7);
+  form[0].FrequencyInDays = 365;
+  for (int i = 0; i < 2; ++i) {
+    ASSERT_EQ(service.PostPatientReminderList(7, form, {}, "", stored, keys).ErrorMessage, "");
+    EXPECT_EQ(service.GetPatientReminderList(7)[0].NextReminderDate, today + 365);
+  }
 }
 
 // Whoever moves its date still sees the reminder as it was before a colleague stopped it.
