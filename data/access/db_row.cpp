@@ -72,10 +72,7 @@ void DbRow::Replace(DbConnection& connection, const DbTable& table, std::string_
 
 std::string DbRow::Fit(std::string_view column, std::string_view text) const {
   const DbColumn& description = Columns()[Index(column)];
-  std::string whole = Trim(text);
-  if (description.type != DbType::Text) return whole;
-  std::string fitted = TrimAndTruncate(whole, description.size);
-  return description.size <= 3 && fitted != whole ? std::string() : fitted;
+  return description.type == DbType::Text ? FitText(text, description.size) : Trim(text);
 }
 
 bool DbRow::AssignFieldValue(std::string_view column, std::string_view text) {

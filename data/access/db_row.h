@@ -56,8 +56,7 @@ class DbRow : public DataRow {
   static void Replace(DbConnection& connection, const DbTable& table, std::string_view condition,
                       DbParams params, std::vector<DbRow> rows);
 
-  // What the column can hold of a text: cut to its length. Columns of up to three characters hold
-  // codes, and half a code would be another one: nothing of a text that is too long for them.
+  // FitText for the column.
   std::string Fit(std::string_view column, std::string_view text) const;
 
   // Writes what fits of the text, unless it differs in case only. False, without effect, when an

@@ -7,6 +7,7 @@
 
 #include "foundation/dates.h"
 #include "foundation/numbers.h"
+#include "foundation/text.h"
 
 namespace station {
 namespace {
@@ -33,6 +34,11 @@ std::size_t ColumnIndex(const RowColumns& columns, std::string_view name) {
 
 bool HasColumn(const RowColumns& columns, std::string_view name) {
   return std::ranges::find(columns, name, &DbColumn::name) != columns.end();
+}
+
+std::string FitText(std::string_view text, int length) {
+  const std::string whole = Trim(text), fitting = TrimAndTruncate(whole, length);
+  return length <= 3 && fitting != whole ? std::string() : fitting;
 }
 
 DataRow::DataRow(std::shared_ptr<const RowColumns> columns)

@@ -19,6 +19,10 @@ VEXDRA_EXPORTED std::size_t ColumnIndex(const RowColumns& columns, std::string_v
 // Rows that a caller's own query found may lack some.
 bool HasColumn(const RowColumns& columns, std::string_view name);
 
+// What a column can hold of a text: cut to its length. Columns of up to three characters hold
+// codes, and half a code would be another one: nothing of a text that is too long for them.
+std::string FitText(std::string_view text, int length);
+
 // What is to be written of a row.
 enum class RowState : std::uint8_t { Unchanged, Inserted, Modified, Deleted };
 

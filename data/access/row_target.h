@@ -1,6 +1,7 @@
 #pragma once
 
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "data/access/row_set.h"
@@ -23,9 +24,10 @@ struct RowTarget {
   std::vector<std::size_t> key;
   // What tells rows apart whatever others change in them, where `key` has more than that.
   std::vector<std::size_t> lasting_key;
-  bool several = false;     // one change may meet several rows
-  bool overwrites = false;  // a new row whose key is there replaces that one
-  std::string session{};    // whose change it is, in tables that note it in CHANGEDBYSESSION
+  bool several = false;                            // one change may meet several rows
+  bool overwrites = false;                         // a new row whose key is there replaces that one
+  std::vector<std::pair<std::size_t, int>> cut{};  // texts that are cut, to these lengths
+  std::string session{};  // whose change it is, in tables that note it in CHANGEDBYSESSION
 
   // Inserts, updates or deletes, as the state of the row asks for. The row then has the values that
   // the database's triggers gave it; to Accept them is up to the caller. Throws FirebirdError, and

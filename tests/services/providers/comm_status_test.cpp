@@ -95,6 +95,7 @@ TEST_F(CommStatusTest, AStudyThatWasFetchedIsFetchedAgainWhenSomebodyAsks) {
     requests_.Set("STUDYINSTANCEUID", "1.2");
     requests_.Set("SERVICEID", 7);
     requests_.Set("STATUS", kCommWaits);
+    requests_.Set("ACCESSIONNUMBER", "longer than DICOM allows");
     EXPECT_EQ(requests_.ApplyUpdates(), 0);
     EXPECT_EQ(Number(waiting), 1);
     Execute("UPDATE REQUESTLIST SET STATUS = NULL");

@@ -54,6 +54,7 @@ void RecordExam(const ServiceConnection& connection, const std::string& exam) {
               {{{"STUDYINSTANCEUID", study},
                 {"INTERNALSTUDYID", -1},
                 {"PATIENTID", "p" + exam},
+                {"ACCESSIONNUMBER", exam + " is longer than DICOM allows"},
                 {"INTERNALVISITID", visit}}},
               "INTERNALSTUDYID");
   program.Add("StudyPlayerListProvider",
