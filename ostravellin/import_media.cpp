@@ -123,6 +123,8 @@ Pixels StorePicture(_DcmFileFormatHnd* object, const std::string& file) {
     width = std::max(width, picture.Width);
     height = std::max(height, picture.Height);
   }
+  // The object makes room for all of them at once then.
+  DCMSetDICOMTagStr(DCMGetDICOMDataset(object), 0x0028, 0x0008, std::to_string(pages).c_str());
   Pixels pixels{.form = {.frames = pages}};
   PixelForm& form = pixels.form;
   for (int page = 0; page < pages; ++page) {
