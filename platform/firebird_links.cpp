@@ -78,9 +78,13 @@ int UsualPort() {
 }  // namespace
 
 void CheckIsThere(const FirebirdLogin& login) {
-  // "host:path" or "host/port:path"
-  const std::string server = login.database.substr(0, login.database.find(':'));
-  if (login.connect_timeout.count() == 0 || server.size() == login.database.size()) return;
+  // "host:path" or "host/port:path"; only the client library knows the other forms.
+  const std::size_t end = login.database.find(':');
+  if (login.connect_timeout.count() == 0 || end == login.database.npos ||
+      login.database.starts_with('[') || login.database.substr(end).starts_with("://")) {
+    return;
+  }
+  const std::string server = login.database.substr(0, end);
   const std::size_t slash = std::min(server.find('/'), server.size());
   const std::string host = server.substr(0, slash);
   int port = 0;
@@ -89,7 +93,7 @@ void CheckIsThere(const FirebirdLogin& login) {
   } else {
     std::from_chars(server.data() + slash + 1, server.data() + server.size(), port);
   }
-  if (port == 0) return;  // a name, or an address in another form
+  if (port == 0) return;  // it has a name
   std::chrono::seconds limit = login.connect_timeout;
   if (is_hurried) limit = std::min(limit, kHurriedLimit);
   if (Clock::now() < missed_until.load()) limit = std::min(limit, kNextLimit);
@@ -97,10 +101,12 @@ void CheckIsThere(const FirebirdLogin& login) {
     StreamSocket::Connect(host, port, /*no_delay=*/false, limit);
     missed_until = Clock::time_point();
   } catch (const std::system_error& failure) {
-    if (failure.code() != std::errc::timed_out) return;  // the client library finds out as well
+    const bool is_missed = failure.code() == std::errc::timed_out ||
+                           failure.code() == std::errc::host_unreachable;  // or not known
+    if (!is_missed) return;  // the client library finds out as fast
     missed_until = Clock::now() + std::chrono::minutes(1);
-    throw FirebirdError("The database server " + host + " doesn't answer", {isc_network_error},
-                        "08006");
+    throw FirebirdError(std::string("The database server can't be reached: ") + failure.what(),
+                        {isc_network_error}, "08006");
   }
 }
 
