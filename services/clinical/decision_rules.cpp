@@ -278,10 +278,10 @@ TClinicalDecisionSupportInfoList FindMetRules(DbClient& db, int internal_patient
 }
 
 void CheckCriteria(DbClient& db, const TClinicalDecisionSupportInfo& rule) {
-  // Some mistakes, such as a day that no month has, only show with a patient.
-  const auto newest = Value<int>(db, "SELECT MAX(INTERNALPATIENTID) FROM PATIENTMODULE");
+  // Some mistakes only show with a patient. Any will do.
+  const auto patient = Value<int>(db, "SELECT FIRST 1 INTERNALPATIENTID FROM PATIENTMODULE");
   try {
-    MeetsCriteria(db, newest.value_or(-1), rule.Criteria);
+    MeetsCriteria(db, patient.value_or(-1), rule.Criteria);
     if (!rule.Criteria.empty()) CheckTexts(db, rule.Criteria);
   } catch (const FirebirdError& failure) {
     if (failure.IsConflict() || failure.ConnectionLost()) throw;
