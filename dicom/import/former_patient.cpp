@@ -19,9 +19,11 @@ constexpr std::uint16_t kStays[] = {0x0020, 0x0021, 0x1020, 0x1021, 0x1022, 0x10
 // Name, date of birth and sex, which no object may lack, if only without a value.
 constexpr std::uint16_t kEmptied[] = {0x0010, 0x0030, 0x0040};
 
-// Objects that describe the patient, and the patient's numbers in a clinical trial.
-constexpr DcmTagKey kElsewhere[] = {
-    {0x0008, 0x1120}, {0x0012, 0x0040}, {0x0012, 0x0042}, {0x0038, 0x0004}};
+// Objects that describe the patient, the patient's numbers in a clinical trial, needs and state,
+// and what another system has corrected, such as the name.
+constexpr DcmTagKey kElsewhere[] = {{0x0008, 0x1120}, {0x0012, 0x0040}, {0x0012, 0x0042},
+                                    {0x0038, 0x0004}, {0x0038, 0x0050}, {0x0038, 0x0500},
+                                    {0x0400, 0x0561}};
 
 std::vector<DcmTagKey> ListOfPatient(::DcmItem& dataset) {
   std::vector<DcmTagKey> tags(std::begin(kElsewhere), std::end(kElsewhere));

@@ -336,7 +336,8 @@ TEST_F(ParentInfoTest, ObjectsNameNoAllergyThatThePatientTurnedOutNotToHave) {
 
 // A patient whose record lacks something isn't shown with what was known of somebody else.
 TEST_F(ParentInfoTest, ObjectsOfAStudyThatWasGivenToAnotherPatientForgetTheFirst) {
-  static constexpr DcmTagKey kOtherIDsWithIssuers{0x0010, 0x1002};
+  static constexpr DcmTagKey kOtherIDsWithIssuers{0x0010, 0x1002}, kOriginals{0x0400, 0x0561};
+  static constexpr DcmTagKey kState{0x0038, 0x0500};
   static constexpr DcmTagKey kLastMenstruation{0x0010, 0x21D0};
   static constexpr DcmTagKey kResponsiblePerson{0x0010, 0x2297};
   static constexpr DcmTagKey kTrialSubject{0x0012, 0x0040};
@@ -347,9 +348,11 @@ TEST_F(ParentInfoTest, ObjectsOfAStudyThatWasGivenToAnotherPatientForgetTheFirst
     image->PatientAttribute.ContrastAllergies = "IODINE\\\\severe";
     image->PatientAttribute.PatientsWeight = 70;
     image->PatientAttribute.AppendItem(kOtherIDsWithIssuers);
+    image->PatientAttribute.AppendItem(kOriginals);
     image->PatientAttribute.SetTagStr(kLastMenstruation, "20240120");
     image->PatientAttribute.SetTagStr(kResponsiblePerson, "Doe^Mary");
     image->PatientAttribute.SetTagStr(kTrialSubject, "17");
+    image->PatientAttribute.SetTagStr(kState, "DISORIENTED");
     image->PatientAttribute.SetTagStr(kOrientationType, "QUADRUPED");
     return image;
   };
@@ -367,10 +370,12 @@ TEST_F(ParentInfoTest, ObjectsOfAStudyThatWasGivenToAnotherPatientForgetTheFirst
     EXPECT_EQ(patient.PatientsName(), "MAIER") << number;
     EXPECT_EQ(patient.PatientsBirthDate() + patient.PatientsSex() + patient.PatientComments() +
                   patient.ContrastAllergies() + patient.GetTagStr(kLastMenstruation) +
-                  patient.GetTagStr(kResponsiblePerson) + patient.GetTagStr(kTrialSubject),
+                  patient.GetTagStr(kResponsiblePerson) + patient.GetTagStr(kTrialSubject) +
+                  patient.GetTagStr(kState),
               "")
         << number;
     EXPECT_FALSE(patient.TagExists(kOtherIDsWithIssuers)) << number;
+    EXPECT_FALSE(patient.TagExists(kOriginals)) << number;
     EXPECT_EQ(patient.PatientsWeight(), 70) << "was measured with the images";
     EXPECT_EQ(patient.GetTagStr(kOrientationType), "QUADRUPED") << "tells how to read positions";
   }
