@@ -1157,8 +1157,11 @@ TEST_F(PatientMergeTest, AnExamThatOneDeviceGaveUpIsReadWithTheImagesOfAnother) 
 
 TEST_F(PatientMergeTest, AnExamIsWhatWasOrderedByWhoeverOrderedIt) {
   AddPatient("P1");
-  Insert("FACILITIES", {{"INTERNALFACILITYID", 5}, {"FACILITYNAME", "South"}});
-  Insert("DEPARTMENTS", {{"INTERNALDEPTID", 5}, {"INTERNALFACILITYID", 5}, {"DEPTNAME", "CT 1"}});
+  for (const auto& [id, name] : {std::pair{5, "South"}, {6, "North"}}) {
+    Insert("FACILITIES", {{"INTERNALFACILITYID", id}, {"FACILITYNAME", name}});
+    Insert("DEPARTMENTS",
+           {{"INTERNALDEPTID", id}, {"INTERNALFACILITYID", id}, {"DEPTNAME", "CT 1"}});
+  }
   for (const int order : {1, 3, 5, 7, 9, 11}) {
     const int images = order + 1;
     const bool into_order = order == 1, is_corrected = order == 5, has_type = order < 7;
@@ -1198,10 +1201,10 @@ TEST_F(PatientMergeTest, AnExamIsWhatWasOrderedByWhoeverOrderedIt) {
               is_corrected ? 0 : 2)
         << order;
     EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE INSTITUTIONNAME = 'North'"
-                     " AND INTERNALDEPARTMENTID IS NULL AND STUDYINSTANCEUID = '" +
+                     " AND INTERNALDEPARTMENTID = 6 AND STUDYINSTANCEUID = '" +
                      Uid(images) + "'"),
               1)
-        << order << ": neither the scanner's institution nor a department of South";
+        << order << ": the scanner's institution is no facility, and its department is North's";
     EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE ISCORRECTED = 'Y'"
                      " AND STUDYINSTANCEUID = '" +
                      Uid(images) + "'"),
