@@ -43,7 +43,8 @@ constexpr const char* kPushQueueSql = R"(
                  (SELECT F.STRVALUE FROM CONFIG F WHERE F.ITEM = 'User Compression Preset'
                      AND F.USERNAME = COALESCE(NULLIF(Q.DESTUSERNAME, 'SYSTEM'), O.USERNAME)),
                  'High')
-             AND COALESCE(NULLIF(S.SCHEDULEDMODALITY, ''), '%') LIKE COALESCE(P.MODALITY, '%')
+             AND UPPER(COALESCE(NULLIF(S.SCHEDULEDMODALITY, ''), '%'))
+                 LIKE UPPER(COALESCE(P.MODALITY, '%'))
              AND UPPER(COALESCE(NULLIF(S.SCHEDULEDBODYPARTEXAMINED, ''), '%'))
                  LIKE UPPER(COALESCE(P.BODYPART, '%'))
            ORDER BY P.MODALITY DESC, P.BODYPART DESC)

@@ -2629,6 +2629,8 @@ TEST_F(ObjectStorageTest, CachesGetWhatWaitsForThem) {
       " VALUES ('admin', 'User Compression Preset', 'High')");
   Execute("UPDATE COMPRESSIONSETTINGS SET PRESET = 'Ger\u00e4te au\u00dferhalb'");
   EXPECT_EQ(compression(), 27) << "its name is as long as may be";
+  Execute("UPDATE COMPRESSIONSETTINGS SET MODALITY = LOWER(MODALITY)");
+  EXPECT_EQ(compression(), 27) << "as somebody has typed it";
   EXPECT_THAT(cache.GetStudyList("ELSEWHERE", 5, true).StudyObjectsInfoList, IsEmpty());
 
   auto loaded = queue.StudyObjectsInfoList;
