@@ -529,6 +529,7 @@ const std::vector<ProviderDefinition> kDicomDB{
             " JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = L.INTERNALSTUDYID",
      .table = "STUDYPLAYERLIST",
      .key = {"INTERNALSTUDYID", "PLAYERTYPE"},
+     .cuts_texts = true,
      .read_right = kAdmin,
      .client_sql = true,
      .before_update_record =
@@ -560,6 +561,7 @@ const std::vector<ProviderDefinition> kDicomDB{
             " AND P.ISSUEROFPATIENTID = STORED_ISSUER(:ISSUEROFPATIENTID)"
             " AND V.VISITNUMBER = :VISITNUMBER",
      .key = {"INTERNALVISITID"},
+     .cuts_texts = true,
      .read_right = kAdmin,
      .client_sql = true,
      .before_update_record = OnceByIdentity("PATIENTVISIT", {"INTERNALPATIENTID", "VISITNUMBER"}),

@@ -47,7 +47,9 @@ void RecordExam(const ServiceConnection& connection, const std::string& exam) {
   const DbValue patient = program.Add(
       "PatientProvider", {{{"PATIENTID", "p" + exam}, {"FAMILYNAME", "Doe"}}}, "INTERNALPATIENTID");
   const DbValue visit = program.Add("PatientVisitProvider",
-                                    {{{"INTERNALPATIENTID", patient}, {"VISITNUMBER", "V" + exam}}},
+                                    {{{"INTERNALPATIENTID", patient},
+                                      {"VISITNUMBER", "V" + exam},
+                                      {"VISITDESCRIPTION", std::string(100, 'x')}}},
                                     "INTERNALVISITID");
   const std::string study = "1.2." + exam;
   program.Add("StudyProvider",
