@@ -266,6 +266,8 @@ HttpResponse HttpClient::Exchange(const HttpRequest& request, const BodyWriter& 
   if (result != CURLE_OK) {
     curl_off_t begun = 0;
     curl_easy_getinfo(curl, CURLINFO_PRETRANSFER_TIME_T, &begun);
+    long new_connections = 0;
+    curl_easy_getinfo(curl, CURLINFO_NUM_CONNECTS, &new_connections);
     long system_error = 0;
     curl_easy_getinfo(curl, CURLINFO_OS_ERRNO, &system_error);
     HttpError::Code code = CodeOf(result);
@@ -274,7 +276,7 @@ HttpResponse HttpClient::Exchange(const HttpRequest& request, const BodyWriter& 
     // In its own network the system finds out by itself that a computer is off.
     if (code == HttpError::CannotConnect && system_error == EHOSTUNREACH) code = HttpError::Timeout;
     throw HttpError(code, *details ? details : curl_easy_strerror(result),
-                    begun > 0 && transfer.IsSent());
+                    begun > 0 && transfer.IsSent(), begun > 0 && new_connections == 0);
   }
   long status = 0;
   curl_easy_getinfo(curl, CURLINFO_RESPONSE_CODE, &status);

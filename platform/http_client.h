@@ -30,15 +30,22 @@ class HttpError : public EStationError {
     Other = 12152,
   };
 
-  HttpError(Code code, const std::string& message, bool may_have_arrived)
-      : EStationError(message), code_(code), may_have_arrived_(may_have_arrived) {}
+  HttpError(Code code, const std::string& message, bool may_have_arrived, bool was_kept = false)
+      : EStationError(message),
+        code_(code),
+        may_have_arrived_(may_have_arrived),
+        was_kept_(was_kept) {}
   Code code() const { return code_; }
   // Whether the server may have the whole request, and have done what it asks for.
   bool MayHaveArrived() const { return may_have_arrived_; }
+  // Whether the connection was one that former exchanges had left. That it is silent tells nothing
+  // of the server: this computer may be in another network by now.
+  bool WasKept() const { return was_kept_; }
 
  private:
   Code code_;
   bool may_have_arrived_;
+  bool was_kept_;
 };
 
 struct HttpRequest {

@@ -122,8 +122,8 @@ HttpResponse TZRWinInetHTTPChannel::Exchange(const HttpRequest& request,
                         failure.what()));
       }
       if (upload) upload->ResetTransfer();
-      was_silent_ =
-          failure.code() == HttpError::Timeout || failure.code() == HttpError::NameNotResolved;
+      was_silent_ = (failure.code() == HttpError::Timeout && !failure.WasKept()) ||
+                    failure.code() == HttpError::NameNotResolved;
       if (++attempts <= MaxAutoRetries && !was_silent_) continue;
       if (!may_go_on) {
         throw EZRWinHttpChannelFailureException(fmt::format(

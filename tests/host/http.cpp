@@ -1,9 +1,14 @@
+#include <netinet/in.h>
+#include <sys/socket.h>
+
 #include <algorithm>
 #include <chrono>
 #include <cstring>
 #include <future>
+#include <thread>
 #include <tuple>
 #include <utility>
+#include <vector>
 
 #include "contract/login.h"
 #include "contract/newcropintegrationlibrary.h"
@@ -16,6 +21,7 @@
 #include "host/server_connection.h"
 #include "host/service_locator.h"
 #include "platform/exceptions.h"
+#include "platform/file_handle.h"
 #include "platform/transfer_pace.h"
 #include "tests/host/station_test.h"
 #include "tests/support/full_listener.h"
@@ -292,6 +298,32 @@ TEST(HttpChannel, AServerThatIsOffIsAskedOnce) {
         ThrowsMessage<EZRWinHttpChannelFailureException>(HasSubstr(" - 0 Retries")));
     EXPECT_FALSE(channel->repeats);
   }
+}
+
+// A notebook in another network has connections that are silent for good.
+TEST(HttpChannel, ANewConnectionIsTriedWhereAnOldOneIsSilent) {
+  const FileHandle listener(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+  ASSERT_EQ(listen(listener.Get(), 2), 0);  // at any port
+  sockaddr_in address{};
+  socklen_t size = sizeof address;
+  getsockname(listener.Get(), reinterpret_cast<sockaddr*>(&address), &size);
+  const std::jthread server([&] {  // answers one request for each connection
+    std::vector<FileHandle> kept;
+    for (const std::string body : {"a", "b"}) {
+      const int client = kept.emplace_back(accept(listener.Get(), nullptr, nullptr)).Get();
+      char request[4096];
+      recv(client, request, sizeof request, 0);
+      const std::string answer = "HTTP/1.1 200 OK\r\nContent-Length: 1\r\n\r\n" + body;
+      send(client, answer.data(), answer.size(), MSG_NOSIGNAL);
+      if (body == "b") recv(client, request, sizeof request, 0);
+    }
+  });
+  const std::string url = "http://127.0.0.1:" + std::to_string(ntohs(address.sin_port));
+  TZRWinInetHTTPChannel channel;
+  channel.SendReceiveTimeout = std::chrono::seconds(1);
+  EXPECT_EQ(Get(channel, url).body, "a");
+  EXPECT_NO_THROW(EXPECT_EQ(Get(channel, url).body, "b"));
+  shutdown(listener.Get(), SHUT_RDWR);
 }
 
 TEST(HttpChannel, ATestOfTheConnectionFailsWithoutAskingWhetherToGoOn) {
