@@ -1174,7 +1174,8 @@ TEST_F(PatientMergeTest, AnExamIsWhatWasOrderedByWhoeverOrderedIt) {
     AddStudy(images, "P1",
              {{"STUDYDESCRIPTION", "ABDOMEN"},
               {"INSTITUTIONNAME", "RADIOLOGY"},
-              {"INTERNALDEPARTMENTID", 5},
+              {"INTERNALDEPARTMENTID", has_type ? DbValue(5) : DbValue()},
+              {"DEPARTMENTNAME", "CT 1"},
               {"HL7UPDATED", was_grouped ? "Y" : "N"},
               {"ISCORRECTED", is_corrected ? DbValue("Y") : DbValue()}});
     AddImage(images);
