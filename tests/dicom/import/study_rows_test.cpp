@@ -594,6 +594,9 @@ TEST_F(ImportStudyRowsTest, ExamsStayWithAFacilityThatHasAnotherNameByNow) {
   run("DELETE FROM FACILITIES WHERE FACILITYNAME = 'EAST'");
   run("UPDATE PATIENTSTUDY SET INSTITUTIONNAME = 'North'");
   EXPECT_EQ(import(4), "EAST") << "which the former one's users don't see";
+  run("INSERT INTO FACILITIES (FACILITYNAME) VALUES ('St. Mary''s')");
+  run("UPDATE PATIENTSTUDY SET INSTITUTIONNAME = 'ST. MARY’S'");
+  EXPECT_EQ(Rows("SELECT INSTITUTIONNAME FROM PATIENTSTUDY"), "St. Mary's");
 }
 
 TEST_F(ImportStudyRowsTest, OnlyUsersMoveAnExamToAnotherDepartmentThanTheOrdered) {
