@@ -905,8 +905,8 @@ CREATE OR ALTER FUNCTION PLAIN_NAME (NAME VARCHAR(200))
 RETURNS VARCHAR(200)
 AS
 BEGIN
-  RETURN UPPER(REPLACE(REPLACE(REPLACE(REPLACE(REPLACE(REPLACE(REPLACE(REPLACE(
-      NAME, '''', ''), '’', ''), '´', ''), '`', ''), '-', ''), '.', ''), ',', ''), ' ', ''));
+  RETURN UPPER(REPLACE(REPLACE(REPLACE(REPLACE(REPLACE(REPLACE(REPLACE(REPLACE(REPLACE(REPLACE(
+      NAME, '''', ''), '’', ''), '‘', ''), '´', ''), '`', ''), '-', ''), '–', ''), '.', ''), ',', ''), ' ', ''));
 END^
 
 -- "MUELLER" for "MÜLLER", "SOEGAARD" for "SØGÅRD", "DJURIC" for "ĐURIĆ", "THOR" for "ÞÓR".

@@ -193,7 +193,7 @@ TEST_F(PatientSearchTest, FindsANameAsDevicesWriteIt) {
         {"MacLean", "MAC LEAN"},
         {"Vander Ploeg", "VANDERPLOEG"},
         {"de la Cruz-Lopez", "DE LA CRUZ LOPEZ", "DELACRUZ LOPEZ", "Dela Cruz Lopez"},
-        {"O'Hara-Strauß", "OHARA STRAUSS", "O HARA-STRAUSS", "O’Hara Strauß"},
+        {"O'Hara-Strauß", "OHARA STRAUSS", "O HARA-STRAUSS", "O’Hara Strauß", "O‘HARA–STRAUSS"},
         {"'t Hooft", "T HOOFT", "THOOFT"},
         {"Wałowski", "WAŁOWSKI", "Walowski"},
         {"Sørensen", "SØRENSEN", "SORENSEN"},
