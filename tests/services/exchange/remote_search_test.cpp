@@ -12,6 +12,7 @@ namespace station {
 namespace {
 
 using ::testing::ElementsAre;
+using ::testing::ElementsAreArray;
 using ::testing::IsEmpty;
 using ::testing::SizeIs;
 
@@ -56,7 +57,8 @@ TEST_F(RemoteSearchTest, AWorklistHasEachStepOfAnExamHoweverLongItsTexts) {
   RowSet found =
       lists.DirectGetDataSetsRecords({{.ProviderName = "FindWorklistProvider"}}).front().Records;
   const std::string physician = "Leutheusser-Schnarrenberger";
-  for (const char* step : {"1", "2"}) {
+  const StringArray ids{"ACC20260105000123-1", "ACC20260105000123-2"};
+  for (const std::string& step : ids) {
     DataRow& row = found.rows.emplace_back(found.columns);
     row.Set("CLIENTGUID", "A");
     row.Set("STUDYINSTANCEUID", "2.1");
@@ -67,7 +69,7 @@ TEST_F(RemoteSearchTest, AWorklistHasEachStepOfAnExamHoweverLongItsTexts) {
   }
   EXPECT_THAT(lists.DirectAS_ApplyUpdates("FindWorklistProvider", found, 0).refusals, IsEmpty());
   const auto steps = CoRemoteSearchService(LogIn("admin")).GetFoundWorklists("A", 0, true);
-  EXPECT_THAT(Each(steps, &TFindSourceInfo::SPSID), ElementsAre("1", "2"));
+  EXPECT_THAT(Each(steps, &TFindSourceInfo::SPSID), ElementsAreArray(ids));
   EXPECT_THAT(Each(steps, &TFindSourceInfo::RefPhyName), ElementsAre(physician, physician));
 }
 
