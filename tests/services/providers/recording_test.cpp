@@ -67,8 +67,9 @@ void RecordExam(const ServiceConnection& connection, const std::string& exam) {
   program.Add("SeriesObjectsProvider",
               {{{"SOPINSTANCEUID", study + ".1.1"}, {"SERIESINSTANCEUID", study + ".1"}}},
               "OBJECTNUMBER");
-  program.Add("SRObjectsProvider", {{{"SOPINSTANCEUID", study + ".1.1"}, {"TITLE", "Report"}}},
-              "TITLE");
+  program.Add("SRObjectsProvider",
+              {{{"SOPINSTANCEUID", study + ".1.1"}, {"CODEMEANING", std::string(100, 'x')}}},
+              "CODEMEANING");
   program.Add(
       "ProcCodeProvider",
       {{{"STUDYINSTANCEUID", study}, {"PROCCODENAME", "new " + exam}, {"QUANTITY", 1}},
@@ -85,7 +86,7 @@ void RecordExam(const ServiceConnection& connection, const std::string& exam) {
               "DIAGCODEID");
   program.Add("PatientAllergiesProvider",
               {{{"INTERNALPATIENTID", patient}, {"ALLERGYNAME", "Penicillin"}},
-               {{"INTERNALPATIENTID", patient}, {"ALLERGYNAME", "Iodine"}}},
+               {{"INTERNALPATIENTID", patient}, {"ALLERGYNAME", "Iodine" + std::string(100, 'x')}}},
               "ALLERGYNAME");
   program.Add("ImmunizationProvider",
               {{{"INTERNALPATIENTID", patient},
