@@ -58,12 +58,19 @@ bool Finds(DbClient& db, int internal_patient_id, const std::string& joins,
   return query.Fetch();
 }
 
+// Whether it may have comments, or texts such as q'{it's}', in which a quotation mark means
+// nothing.
+bool HasOtherQuotes(std::string_view criteria) {
+  for (const char* text : {"--", "/*", "q'", "Q'"}) {
+    if (criteria.find(text) != criteria.npos) return true;
+  }
+  return false;
+}
+
 // What stands side by side in a condition: words, signs, texts, and whole what is in brackets or
 // between CASE and END. Empty for a query, and where that can't be told.
 std::vector<std::string_view> Terms(std::string_view criteria) {
-  for (const char* text : {"--", "/*", "q'", "Q'"}) {
-    if (criteria.find(text) != criteria.npos) return {};
-  }
+  if (HasOtherQuotes(criteria)) return {};
   const auto is_in_name = [&](std::size_t i) {
     return i < criteria.size() && (std::isalnum(static_cast<unsigned char>(criteria[i])) ||
                                    criteria[i] == '_' || criteria[i] == '$');
@@ -229,15 +236,29 @@ bool MeetsCriteria(DbClient& db, int internal_patient_id, const std::string& cri
 }
 
 // Whether a text such as '13/01/2026' is a date only shows where a patient has one to compare it
-// with, but at once if it is a parameter.
+// with, but at once if it is a parameter. Texts that aren't compared stay as they are: as a
+// parameter, the one in COALESCE(PLAB.RESULTVALUE, '') would have to be a number.
 void CheckTexts(DbClient& db, const std::string& criteria) {
+  if (HasOtherQuotes(criteria)) return;
   std::string joins, condition;
   for (const PatientTable& table : kTables) joins += table.join;
   std::vector<DbParam> texts;
   bool is_text = false;
+  bool is_compared = false;
   for (const std::string& part : SplitDelimitedText(InSql(criteria), '\'')) {
-    if (is_text) texts.push_back({"RULETEXT" + std::to_string(texts.size()), part});
-    condition += is_text ? ":" + texts.back().name : part;
+    if (!is_text) {
+      condition += part;
+      const std::string before = ZRUpperCase(Trim(part));
+      is_compared = false;
+      for (const char* sign : {"=", "<", ">", "BETWEEN", "AND"}) {
+        is_compared |= before.ends_with(sign);
+      }
+    } else if (is_compared) {
+      texts.push_back({"RULETEXT" + std::to_string(texts.size()), part});
+      condition += ":" + texts.back().name;
+    } else {
+      condition += "'" + part + "'";
+    }
     is_text = !is_text;
   }
   try {

@@ -87,6 +87,8 @@ TEST_F(DecisionSupportTest, RefusesAMistypedConditionAndGoesOnWithoutAStoredOne)
       post(Rule("Comma", "PLAB.TESTNAME = 'Creatinine' AND PLAB.RESULTVALUE > '1,5'")),
       "The condition of Comma can't be used: A text stands where a number or a date has to be.");
   EXPECT_EQ(post(Rule("Digits", "PLAB.RESULTVALUE LIKE '1%'")), "");
+  EXPECT_EQ(post(Rule("Any", "COALESCE(PLAB.RESULTVALUE, '') <> ''")), "");
+  EXPECT_EQ(post(Rule("Noted", "PM.SEX = 'F' -- not 'O'")), "");
   EXPECT_EQ(post(Rule(" ", "")), "A rule needs a name");
   TClinicalDecisionSupportInfo draft = Rule("Draft", "PM.SEX =");
   draft.IsActive = false;
