@@ -97,7 +97,7 @@ class TAutoDeleteService : public TZRSecureRemoteADODataModule, public IAutoDele
                       " AND (NEXTATTEMPT IS NULL OR NEXTATTEMPT <= UTC_NOW()) ROWS 1")) {
       LogMsg("AutoDeleteService - AutoDelete timed out waiting for file deletion to complete");
     } else if (NeedsDelete(MaxFreeSpacePercentage)) {
-      DeleteStudies(MinFreeSpacePercentage);
+      DeleteStudies(MinFreeSpacePercentage, MaxFreeSpacePercentage);
     } else {
       LogMsg("AutoDeleteService - No Deletion required");
     }
@@ -105,11 +105,10 @@ class TAutoDeleteService : public TZRSecureRemoteADODataModule, public IAutoDele
   }
 
  private:
-  void DeleteStudies(int wanted_free_space) {
+  void DeleteStudies(int wanted_free_space, int least_free_space) {
     // Studies that have to stay are at the head of the list each time.
     int kept = 0;
     int in_vain = 0;
-    bool has_deleted = false;
     std::int64_t most_free = FreeSpace();
     for (;;) {
       const auto studies = Column<StringArray>(*this, {kCandidatesSql, kept + 1, kept + kBatch});
@@ -122,7 +121,6 @@ class TAutoDeleteService : public TZRSecureRemoteADODataModule, public IAutoDele
           ++kept;
           continue;
         }
-        has_deleted = true;
         WaitForFiles(
             {"SELECT 1 FROM FILEDELETEQUEUE WHERE FAILURES = 0 AND STUDYINSTANCEUID = ?"
              " ROWS 1",
@@ -145,7 +143,9 @@ class TAutoDeleteService : public TZRSecureRemoteADODataModule, public IAutoDele
       if (studies.size() < kBatch) break;
     }
     // The disks would fill up behind a schedule that tells success.
-    if (!has_deleted) throw EStationError("No study may be deleted to make room");
+    if (kept > 0 && NeedsDelete(least_free_space)) {
+      throw EStationError("The disks are short of room, and no other study may be deleted");
+    }
   }
 
   // On all disks for new objects.

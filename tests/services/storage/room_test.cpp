@@ -200,7 +200,9 @@ TEST_F(RoomTest, StudiesThatAreNeededStay) {
       "UPDATE SERIESOBJECTS SET SOPCLASSUID = '1.2.840.10008.5.1.4.1.1.104.1'"
       " WHERE SOPINSTANCEUID = '1.4.22'");
 
-  MakeAllRoom();
+  // For the schedule to tell, as there is still too little room.
+  const auto fails = testing::ThrowsMessage<std::exception>(testing::HasSubstr("no other study"));
+  EXPECT_THAT(MakeAllRoom, fails);
   EXPECT_THAT(Studies(),
               ElementsAre(1, 2, 3, 4, 5, 6, 7, 9, 10, 11, 12, 13, 14, 15, 16, 18, 20, 22));
   for (int study = 1; study <= 6; ++study) EXPECT_TRUE(std::filesystem::exists(File(study)));
@@ -212,7 +214,7 @@ TEST_F(RoomTest, StudiesThatAreNeededStay) {
   Execute(
       "UPDATE OR INSERT INTO CONFIG (USERNAME, ITEM, INTVALUE)"
       " VALUES ('SYSTEM', 'Prevent Delete Status', 999)");
-  MakeAllRoom();
+  EXPECT_THAT(MakeAllRoom, fails);
   EXPECT_THAT(Studies(), ElementsAre(2, 3, 5, 6, 7, 9, 10, 11, 12, 13, 15, 16, 18, 20, 22));
 }
 
@@ -310,10 +312,10 @@ TEST_F(RoomTest, ADiskThatTakesNothingNewKeepsItsStudies) {
                            {"VOLUMEID", "DISK"},
                            {"LOCALFILEID", "\\images\\drawing.dcm"}});
   CoVolumeProviderService(FrontEnd()).Update(volumes);
-  MakeAllRoom();
-  EXPECT_THAT(MakeAllRoom, testing::ThrowsMessage<std::exception>(testing::HasSubstr("No study")))
-      << "for the schedule to tell";
-  EXPECT_THAT(Studies(), ElementsAre(1));
+  for (int night = 0; night < 2; ++night) {
+    EXPECT_ANY_THROW(MakeAllRoom()) << "for the schedule to tell";
+    EXPECT_THAT(Studies(), ElementsAre(1));
+  }
 }
 
 TEST_F(RoomTest, DocumentsOfThePatientOutliveTheirStudy) {
