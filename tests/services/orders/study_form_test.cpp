@@ -695,7 +695,7 @@ TEST_F(StudyFormTest, ADepartmentIsTheOneThatTheUserHasTyped) {
   }
   CoPatientStudySeriesRecordService records(admin_);  // whose form shows no department
   TStudyRecord record = *records.GetDetailedStudyRecordWithStudyUID(Uid(2));
-  for (const auto& [facility, key] : {std::pair{"South", 6}, {"Elsewhere", -1}}) {
+  for (const auto& [facility, key] : {std::pair{"South", 6}, {"Elsewhere", -1}, {"North", 4}}) {
     record.InstitutionName = facility;
     record = *records.SaveAndReturnUpdatedStudyRecord(record, 0, "");
     const Study study = forms_.GetStudyInfo(Uid(2));
