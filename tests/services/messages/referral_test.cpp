@@ -74,8 +74,9 @@ class ReferralTest : public StoringTest {
     if (operation == "GetPatientInfoForImportFromCCDA") {
       others =
           "<patientDemographics><LastName>Doe</LastName><FirstName>Jane</FirstName>"
-          "<Sex>UN</Sex></patientDemographics><patientReferral><ReferralPhysicianLastName>HOUSE"
-          "</ReferralPhysicianLastName></patientReferral><studyTypeList>";
+          "<Sex>UN</Sex></patientDemographics><patientReferral><ReferralPhysicianLastName>O'HOUSE"
+          "</ReferralPhysicianLastName><ReferralPhysicianPrefix>Dr.</ReferralPhysicianPrefix>"
+          "<ReferralPhysicianSuffix>MD</ReferralPhysicianSuffix></patientReferral><studyTypeList>";
       for (const char* time : {"2001-01-01T00", "2090-01-10T00", "2090-01-03T00", "2090-01-03T02"})
         others += std::string("<ZRWSCCDStudyTypeData><EffectiveTime>") + time +
                   ":00:00</EffectiveTime></ZRWSCCDStudyTypeData>";
@@ -151,7 +152,7 @@ TEST_F(ReferralTest, BecomesAMessageAndThenDocumentsOfAStudy) {
 
   for (const char* account : {"Former", "House"}) AddUser(account);
   Execute(
-      "UPDATE USERLIST SET LASTNAME = 'House', FIRSTNAME = NULL"
+      "UPDATE USERLIST SET LASTNAME = 'O’House', FIRSTNAME = NULL"
       " WHERE USERNAME IN ('Former', 'House')");
   Execute("UPDATE USERLIST SET STATUS = 'INACTIVE' WHERE USERNAME = 'Former'");
   Execute("UPDATE ROLELIST SET ISREFERRINGPHYSICIAN = 'Y' WHERE ROLENAME IN ('Former', 'House')");
