@@ -22,7 +22,6 @@
 #include "platform/firebird_links.h"
 #include "platform/firebird_refusal.h"
 #include "platform/lock.h"
-#include "platform/open_files.h"
 #include "platform/unicode.h"
 
 namespace station {
@@ -149,19 +148,6 @@ void ForgetInterruptions() {
   errno = 0;
 }
 
-// A program that the front end starts, such as a viewer for documents, inherits what the engine has
-// open. It would keep the database locked after the front end has ended.
-void KeepFromPrograms(const std::string& database) {
-  struct stat wanted {};
-  if (stat(database.c_str(), &wanted) != 0) return;  // a server has it
-  for (const int file : OpenFiles()) {
-    struct stat found {};
-    const bool is_database =
-        fstat(file, &found) == 0 && found.st_ino == wanted.st_ino && found.st_dev == wanted.st_dev;
-    if (is_database) fcntl(file, F_SETFD, FD_CLOEXEC);
-  }
-}
-
 FirebirdOwned<fb::IProvider> Dispatcher() {
   ForgetInterruptions();
   return FirebirdOwned<fb::IProvider>(FirebirdMaster()->getDispatcher());
@@ -219,13 +205,11 @@ bool FirebirdError::ConnectionLost() const {
 
 FirebirdAttachment::FirebirdAttachment(const FirebirdLogin& login)
     : impl_(std::make_unique<Impl>()) {
-  CheckIsThere(login);
   FirebirdParameters block = LoginBlock(impl_->status, login);
   try {
     const FirebirdLinks links;
     impl_->attachment = Dispatcher()->attachDatabase(&impl_->status, login.database.c_str(),
                                                      block.size(), block.data());
-    KeepFromPrograms(login.database);
   } catch (const FirebirdError& error) {
     constexpr int kAlreadyOpened = 335545107;
     constexpr std::pair<int, const char*> kAdvice[] = {
@@ -254,9 +238,9 @@ std::unique_ptr<FirebirdAttachment> FirebirdAttachment::Create(const FirebirdLog
   block.Add(isc_dpb_set_db_charset, std::string("UTF8"));
   block.Add(isc_dpb_set_page_buffers, kCachedPages);
   block.Add(isc_dpb_force_write, 0);
+  const FirebirdLinks links;
   impl->attachment = Dispatcher()->createDatabase(&impl->status, login.database.c_str(),
                                                   block.size(), block.data());
-  KeepFromPrograms(login.database);
   return std::unique_ptr<FirebirdAttachment>(new FirebirdAttachment(std::move(impl)));
 }
 

@@ -1,133 +1,83 @@
 #include "platform/firebird_links.h"
 
+#include <dirent.h>
+#include <fcntl.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
 
-#include <algorithm>
-#include <atomic>
-#include <charconv>
 #include <chrono>
-#include <map>
-#include <set>
-#include <string>
-#include <system_error>
-#include <utility>
+#include <condition_variable>
+#include <cstdlib>
+#include <memory>
 
-#include "platform/firebird_impl.h"
 #include "platform/lock.h"
-#include "platform/open_files.h"
-#include "platform/stream_socket.h"
 
 namespace station {
 namespace {
 
-using Clock = std::chrono::steady_clock;
+constexpr int kUsualSilence = 60;  // seconds
+constexpr int kShortSilence = 3;
 
-constexpr std::chrono::seconds kHurriedLimit{5};
-// For the next minute, too, since callers repeat what fails for want of a connection.
-constexpr std::chrono::seconds kNextLimit{2};
-
-std::atomic<bool> is_hurried = false;
-std::atomic<Clock::time_point> missed_until{};
-
-struct Links {
-  Mutex mutex;
-  std::set<unsigned long> numbers GUARDED_BY(mutex);
-};
-Links& links = *new Links;  // connections may be opened at the very end
-
-// The TCP sockets of this process, each by a number that no other one gets. The client library
-// doesn't tell which are its own.
-std::map<unsigned long, int> OpenSockets() {
-  std::map<unsigned long, int> sockets;
-  for (const int file : OpenFiles()) {
-    struct stat known {};
-    int protocol = 0;
-    socklen_t size = sizeof protocol;
-    if (fstat(file, &known) == 0 && S_ISSOCK(known.st_mode) &&
-        getsockopt(file, SOL_SOCKET, SO_PROTOCOL, &protocol, &size) == 0 &&
-        protocol == IPPROTO_TCP) {
-      sockets[known.st_ino] = file;
-    }
-  }
-  return sockets;
-}
-
-// The client library has the system ask whether the server is there, but after two hours.
-void LimitSilence(int socket) {
-  const bool hurry = is_hurried;
+// Does nothing to files that are no TCP connections.
+void LimitSilence(int file, int seconds) {
   const auto set = [&](int option, int value) {
-    setsockopt(socket, IPPROTO_TCP, option, &value, sizeof value);
+    setsockopt(file, IPPROTO_TCP, option, &value, sizeof value);
   };
-  set(TCP_KEEPIDLE, hurry ? 1 : 30);
-  set(TCP_KEEPINTVL, hurry ? 1 : 10);
-  set(TCP_USER_TIMEOUT, hurry ? 5'000 : 60'000);
-}
-
-// Where the settings of the client library name none.
-int UsualPort() {
-  constexpr int kFirebird = 3050;
-  const FirebirdOwned<fb::IFirebirdConf> settings(
-      FirebirdMaster()->getConfigManager()->getFirebirdConf());
-  const auto port = settings->asInteger(settings->getKey("RemoteServicePort"));
-  return port > 0 ? static_cast<int>(port) : kFirebird;
+  set(TCP_USER_TIMEOUT, seconds * 1000);
+  // While nothing is on its way, the system asks whether the server is there.
+  set(TCP_KEEPINTVL, seconds / 3);
+  set(TCP_KEEPIDLE, seconds / 3);
 }
 
 }  // namespace
 
-void CheckIsThere(const FirebirdLogin& login) {
-  // "host:path" or "host/port:path"; only the client library knows the other forms.
-  const std::size_t end = login.database.find(':');
-  if (login.connect_timeout.count() == 0 || end == login.database.npos ||
-      login.database.starts_with('[') || login.database.substr(end).starts_with("://")) {
-    return;
+FirebirdLinks::Files FirebirdLinks::OpenFiles() {
+  Files files;
+  const std::unique_ptr<DIR, int (*)(DIR*)> folder(opendir("/proc/self/fd"), closedir);
+  while (const dirent* entry = folder ? readdir(folder.get()) : nullptr) {
+    const int file = std::atoi(entry->d_name);
+    struct stat found {};
+    if (entry->d_name[0] != '.' && fstat(file, &found) == 0) files[file] = found.st_ino;
   }
-  const std::string server = login.database.substr(0, end);
-  const std::size_t slash = std::min(server.find('/'), server.size());
-  const std::string host = server.substr(0, slash);
-  int port = 0;
-  if (slash == server.size()) {
-    port = UsualPort();
-  } else {
-    std::from_chars(server.data() + slash + 1, server.data() + server.size(), port);
-  }
-  if (port == 0) return;  // it has a name
-  std::chrono::seconds limit = login.connect_timeout;
-  if (is_hurried) limit = std::min(limit, kHurriedLimit);
-  if (Clock::now() < missed_until.load()) limit = std::min(limit, kNextLimit);
-  try {
-    StreamSocket::Connect(host, port, /*no_delay=*/false, limit);
-    missed_until = Clock::time_point();
-  } catch (const std::system_error& failure) {
-    const bool is_missed = failure.code() == std::errc::timed_out ||
-                           failure.code() == std::errc::host_unreachable;  // or not known
-    if (!is_missed) return;  // the client library finds out as fast
-    missed_until = Clock::now() + std::chrono::minutes(1);
-    throw FirebirdError(std::string("The database server can't be reached: ") + failure.what(),
-                        {isc_network_error}, "08006");
+  return files;
+}
+
+// The client library doesn't tell which files are its own. What other threads open meanwhile bears
+// the same.
+void FirebirdLinks::TakeCare(int longest_silence) const {
+  for (const auto& [file, number] : OpenFiles()) {
+    const auto known = before_.find(file);
+    if (known != before_.end() && known->second == number) continue;
+    fcntl(file, F_SETFD, FD_CLOEXEC);
+    LimitSilence(file, longest_silence);
   }
 }
 
-FirebirdLinks::FirebirdLinks() : before_(OpenSockets()) {}
+FirebirdLinks::FirebirdLinks()
+    : connecting_([this](const std::stop_token& stop) {
+        Mutex mutex;
+        std::condition_variable_any pause;
+        MutexLock lock(mutex);
+        const auto has_ended = [&] { return stop.stop_requested(); };
+        while (!pause.wait_for(lock, stop, std::chrono::seconds(1), has_ended)) {
+          TakeCare(kShortSilence);
+        }
+      }) {}
 
 FirebirdLinks::~FirebirdLinks() {
-  const MutexLock lock(links.mutex);
-  std::set<unsigned long> present;
-  for (const auto& [number, socket] : OpenSockets()) {
-    const bool is_new = !before_.contains(number);
-    if (is_new) LimitSilence(socket);
-    if (is_new || links.numbers.contains(number)) present.insert(number);
-  }
-  links.numbers = std::move(present);
+  connecting_ = std::jthread();
+  TakeCare(kUsualSilence);
 }
 
-void FirebirdLinks::Hurry(bool hurry) {
-  is_hurried = hurry;
-  const MutexLock lock(links.mutex);
-  for (const auto& [number, socket] : OpenSockets()) {
-    if (links.numbers.contains(number)) LimitSilence(socket);
+void FirebirdLinks::Hurry() {
+  for (const auto& [file, number] : OpenFiles()) {
+    int silence = 0;
+    socklen_t size = sizeof silence;
+    const bool is_link = getsockopt(file, IPPROTO_TCP, TCP_USER_TIMEOUT, &silence, &size) == 0 &&
+                         silence == kUsualSilence * 1000;
+    if (is_link) LimitSilence(file, kShortSilence);
   }
 }
 

@@ -1,19 +1,21 @@
 #pragma once
 
+#include <sys/types.h>
+
 #include <map>
+#include <thread>
 
 namespace station {
 
-struct FirebirdLogin;
-
-// A server that has lost its power or its network ends no connection. By itself, the client library
-// waits for it for a quarter of an hour, or for hours while nothing is on its way there.
-
-// Throws FirebirdError when the server's computer doesn't answer within the login's limit, if that
-// has one. The client library would take more than two minutes to find out.
-void CheckIsThere(const FirebirdLogin& login);
-
-// Lives while the client library connects. The new connection misses a lost server after a minute.
+// Lives while the client library opens a database, and takes care of what that leaves open.
+//
+// A server that has lost its power or its network ends no connection. By itself, the library waits
+// two minutes for one that it wants to connect to, a quarter of an hour for an answer, and hours
+// while nothing is on its way. With this, it takes seconds to connect in vain, and a minute to miss
+// a server.
+//
+// Programs that this process starts, such as a viewer for documents, don't inherit the database.
+// They would keep it locked after this process has ended.
 class FirebirdLinks {
  public:
   FirebirdLinks();
@@ -21,12 +23,16 @@ class FirebirdLinks {
   FirebirdLinks(const FirebirdLinks&) = delete;
   FirebirdLinks& operator=(const FirebirdLinks&) = delete;
 
-  // Whether all connections, and all that are still to be opened, miss a lost server within
-  // seconds: nobody wants to wait for it any more.
-  static void Hurry(bool hurry);
+  // Has all connections miss a lost server within seconds: nobody wants to wait for it any more.
+  static void Hurry();
 
  private:
-  const std::map<unsigned long, int> before_;
+  using Files = std::map<int, ino_t>;  // a descriptor can be used again for another file
+  static Files OpenFiles();
+  void TakeCare(int longest_silence) const;
+
+  const Files before_ = OpenFiles();
+  std::jthread connecting_;
 };
 
 }  // namespace station

@@ -59,7 +59,6 @@ DbPool::~DbPool() {
 void DbPool::Init(const DbPoolOptions& options) {
   Impl& self = *impl_;
   gives_up = false;
-  FirebirdLinks::Hurry(false);
   self.options = options;
   self.connection_options = {.login = options.login,
                              .command_timeout = options.command_timeout,
@@ -426,7 +425,7 @@ LentConnection BorrowConnection(DbPool& pool) {
 
 void GiveUpLostDatabase() {
   gives_up = true;
-  FirebirdLinks::Hurry(true);
+  FirebirdLinks::Hurry();
 }
 
 }  // namespace station
