@@ -378,8 +378,10 @@ class TPatientReminderService : public TZRSecureRemoteADODataModule,
         if (!is_news && GoesWithStart(*stored, reminder)) {
           reminder.NextReminderDate = reminder.StartDate;
         } else if (RecursFromNowOn(*stored, reminder)) {
-          reminder.NextReminderDate =
-              DayNumber(reminder.NextReminderDate) + reminder.FrequencyInDays;
+          // The first date behind the last time, as when one that recurs is sent late.
+          const int first = DayNumber(stored->NextReminderDate), days = reminder.FrequencyInDays;
+          const int late = DayNumber(stored->LastSentDate) - first;
+          reminder.NextReminderDate = first + days * (1 + late / days);
         }
       }
       if (reminder.NextReminderDate <= 0) reminder.NextReminderDate = reminder.StartDate;

@@ -257,6 +257,15 @@ TEST_F(PatientReminderTest, TheFirstTimeGoesByTheStart) {
     ASSERT_EQ(service.PostPatientReminderList(7, form, {}, "", stored, keys).ErrorMessage, "");
     EXPECT_EQ(service.GetPatientReminderList(7)[0].NextReminderDate, today + 365);
   }
+
+  // Likewise, but it had been due for 40 days.
+  Execute(
+      "UPDATE PATIENTREMINDERS SET FREQUENCYINDAYS = 0,"
+      " NEXTREMINDERDATE = DATEADD(-40 DAY TO CURRENT_DATE)");
+  form = service.GetPatientReminderList(7);
+  form[0].FrequencyInDays = 30;
+  ASSERT_EQ(service.PostPatientReminderList(7, form, {}, "", stored, keys).ErrorMessage, "");
+  EXPECT_EQ(service.GetPatientReminderList(7)[0].NextReminderDate, today + 20);
 }
 
 // Whoever moves its date still sees the reminder as it was before a colleague stopped it.
