@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <optional>
 #include <string>
+#include <utility>
 
 #include "foundation/config/config_main.h"
 #include "foundation/log.h"
@@ -61,11 +62,9 @@ double Area(const TRect& rect) {
          std::max(0.0, double(rect.Bottom) - rect.Top);
 }
 
-// But for 15 %.
-bool Covers(const TRect& desktop, const TRect& other) {
-  const TRect shared{std::max(desktop.Left, other.Left), std::max(desktop.Top, other.Top),
-                     std::min(desktop.Right, other.Right), std::min(desktop.Bottom, other.Bottom)};
-  return Area(shared) >= 0.85 * Area(other);
+double SharedArea(const TRect& a, const TRect& b) {
+  return Area({std::max(a.Left, b.Left), std::max(a.Top, b.Top), std::min(a.Right, b.Right),
+               std::min(a.Bottom, b.Bottom)});
 }
 
 // How the single items name users and items.
@@ -226,25 +225,26 @@ class TConfigSettingsService : public TZRSecureRemoteADODataModule, public IConf
     return true;
   }
 
-  // Takes a value that was saved for a desktop which covers the item's: if possible one with as
-  // many monitors, then one that isn't larger, and of these the latest.
+  // Takes the value of the desktop that is most like the item's, if possible of one with as many
+  // monitors. It has to cover the item's but for 15 %.
   bool ReadForDisplay(TConfigSettingsInfo& item) {
     const TRect desktop = DesktopOf(item);
     if (Area(desktop) == 0) throw EZRParamInvalidException("The desktop of an item has no area");
     OpenQuery stored(*this, kDisplaysSql,
                      {{"USERNAME", Owner(item.UserName)}, {"ITEM", item.Item}});
-    int best_fit = 0;
+    std::pair<bool, double> best_fit;
     while (stored.Fetch()) {
       const TRect display{stored["DESKTOPLEFT"].AsInteger(), stored["DESKTOPTOP"].AsInteger(),
                           stored["DESKTOPRIGHT"].AsInteger(), stored["DESKTOPBOTTOM"].AsInteger()};
-      if (!Covers(display, desktop)) continue;
-      const bool same_monitors = stored["NUMMONITORS"].AsInteger() == item.IntValue;
-      const int fit = 1 + 2 * same_monitors + Covers(desktop, display);
+      const double shared = SharedArea(display, desktop);
+      if (shared < 0.85 * Area(desktop)) continue;
+      const std::pair fit(stored["NUMMONITORS"].AsInteger() == item.IntValue,
+                          shared / (Area(display) + Area(desktop) - shared));
       if (fit <= best_fit) continue;
       item.StrValue = stored["BLOBSTRING"].AsString();
       best_fit = fit;
     }
-    return best_fit > 0;
+    return best_fit.second > 0;
   }
 
   // An item that isn't there stays away.

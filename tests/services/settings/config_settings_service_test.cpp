@@ -79,14 +79,12 @@ TEST_F(ConfigSettingsServiceTest, ItemsOfADesktopSuitSimilarOnes) {
     Save(DisplayItem(right, 1050, monitors, value));
     std::this_thread::sleep_for(std::chrono::milliseconds(2));  // time stamps know no less
   }
+  Save(DisplayItem(1920, 1200, 1, "at home"));
   const struct {
     int right, bottom, monitors;
     const char* value;
-  } cases[] = {{1920, 1080, 1, "newest"},
-               {3840, 1080, 2, "two"},
-               {1920, 1080, 2, "two"},
-               {1920, 1080, 3, "newest"},
-               {3840, 2160, 1, nullptr}};
+  } cases[] = {{1920, 1080, 1, "newest"}, {1920, 1200, 1, "at home"}, {3840, 1080, 2, "two"},
+               {1920, 1080, 2, "two"},    {1920, 1080, 3, "newest"},  {3840, 2160, 1, nullptr}};
   for (const auto& expected : cases) {
     const auto found = Get(DisplayItem(expected.right, expected.bottom, expected.monitors));
     EXPECT_EQ(found.IsPresent(), expected.value != nullptr);
