@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bitset>
 #include <cctype>
+#include <functional>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -175,10 +176,11 @@ struct Part {
 
 // The tables have nothing in common but the patient. So what a condition asks of one can be looked
 // for without the others, unless it compares them.
-std::vector<Part> Parts(std::string_view criteria) {
+std::vector<Part> Parts(std::string_view criteria,
+                        const std::function<Tables(std::string_view)>& tables_of) {
   std::vector<Part> parts;
   for (const std::string_view requirement : Requirements(criteria)) {
-    Part part{TablesIn(requirement), " AND (" + std::string(requirement) + ")"};
+    Part part{tables_of(requirement), " AND (" + std::string(requirement) + ")"};
     for (auto other = parts.begin(); other != parts.end();) {
       if ((other->tables & part.tables).none()) {
         ++other;
@@ -200,6 +202,22 @@ bool MeetsPart(DbClient& db, int internal_patient_id, const Part& part) {
   return Finds(db, internal_patient_id, joins, part.condition);
 }
 
+// Also where columns stand without the names of their tables, if they are of one more.
+Tables TablesNeeded(DbClient& db, std::string_view condition) {
+  const Tables named = TablesIn(condition);
+  const std::string text = " AND (" + std::string(condition) + ")";
+  std::vector<Tables> choices{named};
+  for (std::size_t i = 0; i < named.size(); ++i) choices.push_back(Tables(named).set(i));
+  for (const Tables& tables : choices) {
+    try {
+      MeetsPart(db, -1, {tables, text});
+      return tables;
+    } catch (const FirebirdError&) {
+    }
+  }
+  return Tables().set();
+}
+
 std::string InSql(const std::string& criteria) {
   return FastStringReplace(criteria + '\n',  // which ends a comment
                            kAge, kAgeInSql, {.replace_all = true, .ignore_case = true});
@@ -209,21 +227,21 @@ std::string InSql(const std::string& criteria) {
 // and millions if each is compared with each.
 bool MeetsCondition(DbClient& db, int internal_patient_id, const std::string& criteria) {
   const std::string condition = InSql(criteria);
-  const Part whole{TablesIn(condition), " AND (" + condition + ")"};
-  std::vector<std::vector<Part>> ways{Parts(condition), {whole}};
-  // It may have columns without the names of their tables, mostly of one.
-  for (std::size_t i = 0; i < whole.tables.size(); ++i) {
-    ways.push_back({{Tables(whole.tables).set(i), whole.condition}});
+  const auto meets = [&](const std::vector<Part>& parts) {
+    return std::ranges::count_if(parts, [&](const Part& part) {
+             return MeetsPart(db, internal_patient_id, part);
+           }) == std::ssize(parts);
+  };
+  const auto needed = [&](std::string_view part) { return TablesNeeded(db, part); };
+  try {
+    return meets(Parts(condition, TablesIn));
+  } catch (const FirebirdError&) {
   }
-  for (const std::vector<Part>& parts : ways) {
-    try {
-      return std::ranges::count_if(parts, [&](const Part& part) {
-               return MeetsPart(db, internal_patient_id, part);
-             }) == std::ssize(parts);
-    } catch (const FirebirdError&) {
-    }
+  try {
+    return meets(Parts(condition, needed));
+  } catch (const FirebirdError&) {
   }
-  return MeetsPart(db, internal_patient_id, {Tables().set(), whole.condition});
+  return meets({{needed(condition), " AND (" + condition + ")"}});
 }
 
 // Each alternative needs its own tables only: the rows of all of them, each with each, may be

@@ -129,7 +129,8 @@ TEST_F(DecisionSupportTest, LooksForEachPartByItselfForAPatientWithALongHistory)
       {"PLAB.TESTNAME = 'N1' AND PMED.DRUGNAME = 'N2' AND PA.ALLERGYNAME = PMED.DRUGNAME", true},
       {"PLAB.TESTNAME = 'N1' AND PMED.DRUGNAME = 'N2' AND PLAB.TESTNAME = 'N2'", false},
       {"PLAB.TESTNAME = 'N1' AND TESTNAME = 'N2'", false},
-      {"PM.SEX = 'F' AND HEIGHT = 3", false}};
+      {"PM.SEX = 'F' AND HEIGHT = 3", false},
+      {"DRUGNAME = 'N1' AND TESTNAME = 'N2' AND ALLERGYNAME = 'X'", false}};
   CoClinicalDecisionSupportService service(admin_);
   TClinicalDecisionSupportInfoList rules, saved, refused;
   IntArray keys;
