@@ -123,8 +123,8 @@ Pixels StorePicture(_DcmFileFormatHnd* object, const std::string& file) {
     width = std::max(width, picture.Width);
     height = std::max(height, picture.Height);
   }
-  // The object makes room for all of them at once then.
-  DCMSetDICOMTagStr(DCMGetDICOMDataset(object), 0x0028, 0x0008, std::to_string(pages).c_str());
+  // A scanned page fills 25 MB otherwise, and is copied several times on its way to the disk.
+  constexpr char kJpeg2000Lossless[] = "1.2.840.10008.1.2.4.90";
   Pixels pixels{.form = {.frames = pages}};
   PixelForm& form = pixels.form;
   for (int page = 0; page < pages; ++page) {
@@ -147,8 +147,8 @@ Pixels StorePicture(_DcmFileFormatHnd* object, const std::string& file) {
     FillUp(picture, form.columns, form.rows);
     if (!DCMSetImagePixel(object, page + 1, form.samples, form.photometric, form.rows, form.columns,
                           8, 8, 7, 0, 1, 0, picture.Pixels.data(),
-                          static_cast<std::uint32_t>(picture.Pixels.size()), nullptr, 100, 1,
-                          false)) {
+                          static_cast<std::uint32_t>(picture.Pixels.size()), kJpeg2000Lossless, 100,
+                          1, false)) {
       throw std::runtime_error("The object doesn't take the picture");
     }
     pixels.length += picture.Pixels.size();

@@ -202,6 +202,8 @@ TEST_F(MediaTest, AFaxHasAllItsPagesInTheirProportions) {
   ASSERT_TRUE(fax.succeeded) << DCMGetMediaError();
   EXPECT_EQ(std::pair(fax.frames, fax.rows), std::pair(3, std::uint16_t(5)));
   EXPECT_STREQ(DCMGetDICOMTagStr(DCMGetDICOMDataset(fax.object.get()), 0x0028, 0x0034), "204\\98");
+  EXPECT_EQ(DCMGetDICOMXferEnum(fax.object.get()), QUENNIC_SYNTAX_JPEG_2000_LOSSLESS)
+      << "long scans would take gigabytes of memory";
   for (int page = 0; page < 3; ++page) {
     std::array<std::uint8_t, kWidth * 5 * 3> pixels;
     ASSERT_TRUE(DCMReadImagePixels(fax.object.get(), page + 1, pixels.data()));
