@@ -39,6 +39,17 @@ void AddTo(QIcon& icon, TZRCanvasD2DLabel glyph, int size, bool transparent) {
   }
 }
 
+// In dark colors, nobody sees the shade that styles give a button that stays pressed. A disabled
+// one keeps it, since its gray text could hardly be read in another color.
+void ShowPressed(QStyleOption& option) {
+  if (!(option.state & QStyle::State_Enabled)) return;
+  const QColor plain = option.palette.color(QPalette::Button);
+  const QColor highlight = option.palette.color(QPalette::Highlight);
+  option.palette.setColor(QPalette::Button, QColor((plain.red() + highlight.red()) / 2,
+                                                   (plain.green() + highlight.green()) / 2,
+                                                   (plain.blue() + highlight.blue()) / 2));
+}
+
 // The item on a bar.
 class GlyphButtonControl : public ToolButton, public IEasySize {
  public:
@@ -61,6 +72,7 @@ class GlyphButtonControl : public ToolButton, public IEasySize {
   void initStyleOption(QStyleOptionToolButton* option) const override {
     QToolButton::initStyleOption(option);
     option->iconSize = iconSize();
+    if (isChecked()) ShowPressed(*option);
   }
 
   void nextCheckState() override {
@@ -188,15 +200,11 @@ void TZRcxButton::SetDown(bool down) {
 
 void TZRcxButton::initStyleOption(QStyleOptionButton* option) const {
   QPushButton::initStyleOption(option);
-  if (!is_down_) return;
-  option->state |= QStyle::State_Sunken;
-  option->state &= ~QStyle::State_Raised;
-  // In dark colors, nobody sees the shade that styles give a pressed button.
-  const QColor plain = option->palette.color(QPalette::Button);
-  const QColor highlight = option->palette.color(QPalette::Highlight);
-  option->palette.setColor(QPalette::Button, QColor((plain.red() + highlight.red()) / 2,
-                                                    (plain.green() + highlight.green()) / 2,
-                                                    (plain.blue() + highlight.blue()) / 2));
+  if (is_down_) {
+    option->state |= QStyle::State_Sunken;
+    option->state &= ~QStyle::State_Raised;
+  }
+  if (is_down_ || isChecked()) ShowPressed(*option);
 }
 
 // The icon follows the size of the button, which therefore can't ask for the size of the icon:

@@ -13,6 +13,7 @@
 #include <QToolTip>
 #include <QVBoxLayout>
 #include <algorithm>
+#include <functional>
 #include <utility>
 
 #include "ui/buttons.h"
@@ -222,17 +223,28 @@ TEST(Buttons, HaveGlyphsThatFitThem) {
 TEST(Buttons, ShowThatTheyArePressedInEverySkin) {
   TZRcxButton button;
   button.resize(60, 60);
-  const auto shade = [&] { return qGray(button.grab().toImage().pixel(10, 30)); };
-  const auto difference = [&] {
-    button.SetDown(false);
-    const int plain = shade();
-    button.SetDown(true);
-    return std::abs(shade() - plain);
+  button.setCheckable(true);
+  QToolBar bar;
+  TZRdxBarLargeGlyphButton command;
+  command.setCheckable(true);
+  bar.addAction(&command);
+  const std::pair<QWidget*, std::function<void(bool)>> ways[] = {
+      {&button, [&](bool on) { button.SetDown(on); }},
+      {&button, [&](bool on) { button.setChecked(on); }},
+      {bar.widgetForAction(&command), [&](bool on) { command.setChecked(on); }}};
+  const auto expect_difference = [&] {
+    for (const auto& [widget, press] : ways) {
+      const auto shade = [&] { return qGray(widget->grab().toImage().pixel(3, 20)); };
+      const int plain = shade();
+      press(true);
+      EXPECT_GT(std::abs(shade() - plain), 15);
+      press(false);
+    }
   };
-  EXPECT_GT(difference(), 15);
+  expect_difference();
   const DarkSkin dark;
   QApplication::processEvents();
-  EXPECT_GT(difference(), 15);
+  expect_difference();
 }
 
 class MaskEdit : public testing::Test {
