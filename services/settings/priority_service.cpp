@@ -1,6 +1,7 @@
 // The priorities that studies are read by.
 
 #include <algorithm>
+#include <utility>
 
 #include "contract/priority.h"
 #include "data/access/priority_model.h"
@@ -9,6 +10,7 @@
 #include "foundation/text.h"
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
+#include "platform/lock.h"
 #include "services/base/batch_save.h"
 #include "services/base/rows.h"
 
@@ -20,6 +22,35 @@ const Table<TZRPriorityInfo> kPriorities{
 
 // What the database returns for a name that isn't there.
 constexpr int kNoPriority = -9999;
+
+// What a user has done to the list.
+struct Replacement {
+  IntArray added;  // their keys
+  bool has_deletions = false;
+};
+
+// Where some priorities of a new list are refused, the user corrects these and saves them next.
+// Only then is the list complete, and tells what is routine.
+class Unfinished {
+ public:
+  // Returns all that belongs together once it is complete, and nothing before.
+  Replacement Add(const std::string& session, Replacement saved, bool is_complete) {
+    const MutexLock lock(mutex_);
+    if (session == session_) {
+      for (const int key : earlier_.added) saved.added.push_back(key);
+      saved.has_deletions |= earlier_.has_deletions;
+    }
+    session_ = is_complete ? std::string() : session;
+    earlier_ = is_complete ? Replacement() : saved;
+    return is_complete ? saved : Replacement();
+  }
+
+ private:
+  Mutex mutex_;
+  std::string session_ GUARDED_BY(mutex_);
+  Replacement earlier_ GUARDED_BY(mutex_);
+};
+Unfinished unfinished;
 
 class TPriorityService : public TZRSecureRemoteADODataModule, public IPriorityService {
  public:
@@ -52,9 +83,13 @@ class TPriorityService : public TZRSecureRemoteADODataModule, public IPrioritySe
         OldSuccessIDs,
         {.details = RequireName(&TZRPriorityInfo::PriorityName, "A priority needs a name")});
     Configuration().Refresh();  // some settings have the numbers of priorities
-    const auto added = std::ranges::count_if(OldSuccessIDs, [](int id) { return id < 0; });
-    const bool is_complete = FailureModels.empty();  // else the user saves the others next
-    if (is_complete && (!ADeletionIDs.empty() || added > 1)) KeepRoutine(added);
+    Replacement saved{.added = {}, .has_deletions = !ADeletionIDs.empty()};
+    for (std::size_t i = 0; i < SuccessModels.size(); ++i) {
+      if (OldSuccessIDs[i] < 0) saved.added.push_back(SuccessModels[i].PriorityID);
+    }
+    const bool is_complete = DBPostResultInfo.Status == TDBResultStatus::dbrsSuccess;
+    const Replacement all = unfinished.Add(SessionGUID(), std::move(saved), is_complete);
+    if (all.has_deletions || all.added.size() > 1) KeepRoutine(all.added);
   }
 
   TZRPriorityInfoList GetPrioritiesOrderByID() override {
@@ -66,13 +101,15 @@ class TPriorityService : public TZRSecureRemoteADODataModule, public IPrioritySe
   // is routine now, and what was more urgent stays so. In a list that is all new, the old numbers
   // mean nothing. Otherwise one that is still there keeps its exams, and what was merely deleted
   // may come back. The only one may be the first of more to come.
-  void KeepRoutine(std::int64_t added) {
+  void KeepRoutine(const IntArray& added) {
     const int routine = Configuration().System().DefaultNewStudyPriorityValue.GetValue();
     const auto priorities = TZRPriorityListModel::Read(*Connection());
     if (priorities.priorities.size() < 2) return;
     const int now = priorities.GetPriorityValue("ROUTINE").value_or(
         priorities.FindLowestPriority()->PriorityValue);
-    const bool is_all_new = added == std::ssize(priorities.priorities);
+    const bool is_all_new = std::ranges::all_of(
+        priorities.priorities,
+        [&](const TZRPriorityInfo& priority) { return added.IndexOf(priority.PriorityID) >= 0; });
     const bool is_kept = !is_all_new && (now < routine || priorities.FindPriority(routine));
     if (is_kept || now == routine) return;
     ChangeBesideOthers([&] {

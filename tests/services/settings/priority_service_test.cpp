@@ -174,6 +174,18 @@ TEST_F(PriorityServiceTest, ExamsKeepTheirUrgencyUnderOtherNumbers) {
   }
 }
 
+TEST_F(PriorityServiceTest, ExamsStayRoutineInANewListOfWhichSomeWereRefusedAtFirst) {
+  Execute("INSERT INTO PATIENTSTUDY (INTERNALSTUDYID, PRIORITY) VALUES (1, 20)");
+  Post({Priority(-1, "EMERGENCY", 10), Priority(-2, "", 20), Priority(-3, "", 30)}, {1, 2});
+  Post({Priority(-2, "SOON", 20), Priority(-3, "", 30)});
+  Post({Priority(-3, "NORMAL", 30)});
+  EXPECT_EQ(Number("SELECT PRIORITY FROM PATIENTSTUDY"), 30);
+  EXPECT_EQ(Configuration().System().DefaultNewStudyPriorityValue.GetValue(), 30);
+
+  Post({Priority(-1, "LATER", 40)});
+  EXPECT_EQ(Number("SELECT PRIORITY FROM PATIENTSTUDY"), 30) << "one more";
+}
+
 // Otherwise nobody could tell the exams of the two apart when one gets its number back.
 TEST_F(PriorityServiceTest, KeepsItsExamsApartFromThoseOfAnother) {
   Execute("INSERT INTO PATIENTSTUDY (INTERNALSTUDYID, PRIORITY) VALUES (1, 10)");
