@@ -244,19 +244,34 @@ class TRoutingRuleService : public TZRSecureRemoteADODataModule, public IRouting
 
   // A rule whose hours are replaced keeps the old ones if the new ones can't be saved. So does the
   // one that has the ID of a refused rule: without hours it would send at any time.
-  TDBPostResultInfo PostSchedules(const TZRRoutingRuleDetailScheduleInfoList& schedules,
+  TDBPostResultInfo PostSchedules(TZRRoutingRuleDetailScheduleInfoList schedules,
                                   const StringArray& replaced_rules,
                                   const TZRRoutingRuleInfoList& refused_rules,
                                   TZRRoutingRuleDetailScheduleInfoList& saved,
                                   TZRRoutingRuleDetailScheduleInfoList& refused,
                                   IntArray& sent_keys) {
     DbTransaction transaction(*Connection());
+    std::set<std::string> replaced;
     for (const std::string& rule : replaced_rules) {
       if (HasRule(refused_rules, rule)) continue;
       Execute(*this, {"DELETE FROM ROUTINGSCHEDULE WHERE RULEID = ?", rule});
+      replaced.insert(rule);
     }
+    // Hours that the form has read, or saved before, have lost their rows and are new, too.
+    IntArray keys;
+    for (TZRRoutingRuleDetailScheduleInfo& hours : schedules) {
+      std::int32_t& key = hours.RoutingScheduleID;
+      keys.push_back(key);
+      if (key < 0 || replaced.contains(hours.RuleID)) key = -static_cast<int>(keys.size());
+    }
+    const auto as_sent = [&](std::int32_t key) { return key < 0 ? keys[-key - 1] : key; };
+    const std::size_t first_refused = refused.size();
     const TDBPostResultInfo result =
         BatchSave(*this, kSchedules, schedules, {}, saved, refused, sent_keys);
+    for (std::int32_t& key : sent_keys) key = as_sent(key);
+    for (std::size_t i = first_refused; i < refused.size(); ++i) {
+      refused[i].RoutingScheduleID = as_sent(refused[i].RoutingScheduleID);
+    }
     if (result.Status == TDBResultStatus::dbrsSuccess) {
       transaction.Commit();
     } else {

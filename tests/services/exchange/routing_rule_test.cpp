@@ -18,6 +18,8 @@ class RoutingRuleTest : public ServiceTest {
     TZRRoutingRuleInfoList saved, refused;
     IntArray sent;
     TZRRoutingRuleDetailDestinationMapInfoList saved_destinations, refused_destinations;
+    TZRRoutingRuleDetailScheduleInfoList saved_hours;
+    IntArray sent_hours;
     TDBPostResultInfo result;
   };
   struct Lists {
@@ -56,16 +58,16 @@ class RoutingRuleTest : public ServiceTest {
     Answer answer;
     StringArray replaced_hours;
     for (const auto& hour : hours) replaced_hours.push_back(hour.RuleID);
-    TZRRoutingRuleDetailScheduleInfoList saved_hours, refused_hours;
+    TZRRoutingRuleDetailScheduleInfoList refused_hours;
     TZRRoutingRuleDetailSourceMapInfoList sources, refused_sources;
-    IntArray keys[3];
+    IntArray keys[2];
     answer.result =
         CoRoutingRuleService(LogIn("admin"))
-            .PostRoutingRulesAndDetails(rule_list, deleted, answer.saved, answer.refused,
-                                        answer.sent, destination_list, {},
-                                        answer.saved_destinations, answer.refused_destinations,
-                                        keys[0], hours, replaced_hours, saved_hours, refused_hours,
-                                        keys[1], {}, {}, sources, refused_sources, keys[2]);
+            .PostRoutingRulesAndDetails(
+                rule_list, deleted, answer.saved, answer.refused, answer.sent, destination_list, {},
+                answer.saved_destinations, answer.refused_destinations, keys[0], hours,
+                replaced_hours, answer.saved_hours, refused_hours, answer.sent_hours, {}, {},
+                sources, refused_sources, keys[1]);
     return answer;
   }
 
@@ -156,6 +158,23 @@ TEST_F(RoutingRuleTest, RulesKnowTheirPhysicianUnderAnotherName) {
   Execute("UPDATE USERLIST SET LASTNAME = RPAD('', 64, 'x') WHERE USERNAME = 'smith'");
   Execute("UPDATE USERLIST SET LASTNAME = 'Miller' WHERE USERNAME = 'smith'");
   EXPECT_EQ(Read("admin").rules[0].ReadingPhysician, "Miller^Ann");
+}
+
+TEST_F(RoutingRuleTest, HoursAreReplacedByThoseThatTheFormHasSavedBefore) {
+  TZRRoutingRuleDetailScheduleInfoList hours;
+  for (const int day : {1, 2}) {
+    TZRRoutingRuleDetailScheduleInfo& hour = hours.Add();
+    hour.RoutingScheduleID = -day;
+    hour.RuleID = "A";
+    hour.DayOfWeek = day;
+  }
+  hours = Post({Rule(-1, "A", "")}, {}, {}, hours).saved_hours;
+  const int monday = hours[0].RoutingScheduleID;
+  hours[1].DayOfWeek = 5;
+  const Answer again = Post({}, {}, {}, hours);
+  EXPECT_EQ(again.result.ErrorMessage, "");
+  EXPECT_EQ(again.sent_hours.IndexOf(monday), 0);
+  EXPECT_EQ(Number("SELECT SUM(DAYOFWEEK) FROM ROUTINGSCHEDULE WHERE RULEID = 'A'"), 6);
 }
 
 // By the text that they share, its details would go to the other rule.
