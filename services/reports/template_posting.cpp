@@ -191,6 +191,9 @@ class Poster {
       throw;
     }
     DeleteUnusedFiles();
+    // As lists show them: a form that goes on with these would put its document back in place of a
+    // colleague's newer one.
+    for (TTemplateInfo& info : saved) info.FileStream = {};
     if (result.Status == TDBResultStatus::dbrsSuccess && !refusal_.empty()) {
       result.Status = refusal_ == kNameInUse ? TDBResultStatus::dbrsKeyViolation
                                              : TDBResultStatus::dbrsCustomError;

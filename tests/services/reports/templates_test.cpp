@@ -79,7 +79,6 @@ TEST_F(TemplateTest, ReplacesADocumentOnceTheNewOneIsStored) {
   // A form that was opened before knows neither the new document nor its name.
   TTemplateInfo older = first.saved[0];
   older.TemplateFileName = "former.docx";
-  older.FileStream = {};
   const Posted third = Post(admin_, {older});
   ASSERT_EQ(third.saved.size(), 1u) << third.result.ErrorMessage;
   EXPECT_EQ(third.saved[0].TemplateFileUID, second.saved[0].TemplateFileUID);
