@@ -184,7 +184,10 @@ class TCacheDistributionService : public TZRSecureRemoteADODataModule,
                     " ON P.CLIENTMACHINENAME = M.CLIENTMACHINENAME"
                     " WHERE P.CONNECTIONPATHNAME = ? ORDER BY M.CLIENTTYPE, M.CLIENTMACHINENAME",
                     old_name});
-        DeletePath(*this, old_name);
+        // Its machines may be on a path that somebody else has made of it.
+        if (!DeletePath(*this, old_name)) {
+          throw EDeletedMeanwhile("Another User has deleted " + old_name);
+        }
       }
       InsertPath(*this, ANewConnectionPath);
       bool all = true;

@@ -144,6 +144,7 @@ List<TConnectionPath> PathsWithItemNamed(DbClient& db, const std::string& name,
 
 void InsertPath(DbClient& db, const TConnectionPath& path) {
   const std::string& name = path.ConnectionPathName;
+  if (Trim(name).empty()) throw ECacheDistribution("A Connection Path needs a name.");
   if (Value<int>(db, {"SELECT 1 FROM CONNECTIONPATHS WHERE CONNECTIONPATHNAME = ?", name})) {
     throw ECacheDistribution(fmt::format(
         "A ConnectionPath with the name '{}' already exists. Please choose a different name.",
@@ -159,11 +160,11 @@ void InsertPath(DbClient& db, const TConnectionPath& path) {
   }
 }
 
-void DeletePath(DbClient& db, const std::string& name) {
+bool DeletePath(DbClient& db, const std::string& name) {
   if (name == kDefaultPath) {
     throw ECacheDistribution("Cannot delete/alter DEFAULT Connection Path definition");
   }
-  Execute(db, {"DELETE FROM CONNECTIONPATHS WHERE CONNECTIONPATHNAME = ?", name});
+  return Execute(db, {"DELETE FROM CONNECTIONPATHS WHERE CONNECTIONPATHNAME = ?", name}) > 0;
 }
 
 bool HasPlaceFor(DbClient& db, const std::string& path, const std::string& machine,

@@ -56,10 +56,11 @@ Ref<TConnectionPath> PathOf(DbClient& db, const std::string& machine);
 List<TConnectionPath> PathsWithItemNamed(DbClient& db, const std::string& name,
                                          const std::string& replaced_path);
 
-// Throws ECacheDistribution when the name is taken.
+// Throws ECacheDistribution when the name is taken, or there is none.
 void InsertPath(DbClient& db, const TConnectionPath& path);
-// With what is mapped to it. Throws ECacheDistribution for the default path.
-void DeletePath(DbClient& db, const std::string& name);
+// With what is mapped to it. False when there is no such path. Throws ECacheDistribution for the
+// default path.
+bool DeletePath(DbClient& db, const std::string& name);
 
 // Whether the path has a place for the machine; adds to `reasons` why not. Throws
 // ECacheDistribution when there is no such machine or path.

@@ -189,6 +189,9 @@ TEST_F(CacheDistributionTest, APathThatBeginsWithACacheCanBeChanged) {
   EXPECT_EQ(replace(onwards, Path("FARTHER", {kShared, other, kServer})), "");
   EXPECT_THAT(Sources("shared"), ElementsAre("other:80", "BRANDOLWICK"));
   EXPECT_THAT(replace({}, onwards), HasSubstr("appears as a starting")) << "there is one already";
+  const TConnectionPath renamed = Path("RENAMED", {kStation, kServer});
+  EXPECT_THAT(replace(renamed, renamed), HasSubstr("has deleted RENAMED"));
+  EXPECT_THAT(replace({}, Path(" ", {kStation, kServer})), HasSubstr("needs a name"));
 }
 
 TEST_F(CacheDistributionTest, CachesDontTakeStudiesFromEachOtherInARing) {
