@@ -16,6 +16,7 @@
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
 #include "services/base/batch_save.h"
+#include "services/base/shown_forms.h"
 #include "services/settings/visible_stations.h"
 #include "services/users/physician_search.h"
 
@@ -33,6 +34,8 @@ const Table<TZRRoutingRuleDetailScheduleInfo> kSchedules{
     {.name = "ROUTINGSCHEDULE", .key = "RoutingScheduleID"}};
 const Table<TZRRoutingRuleDetailSourceMapInfo> kSources{
     {.name = "ROUTINGSOURCESMAP", .key = "RoutingSourceID"}};
+
+ShownForms rule_forms{TZRRoutingRuleInfo::Type, "RoutingRuleID", {}, 5000};  // listed together
 
 constexpr auto kCriteria = {
     &TZRRoutingRuleInfo::Modality,           &TZRRoutingRuleInfo::BodyPart,
@@ -99,6 +102,7 @@ class TRoutingRuleService : public TZRSecureRemoteADODataModule, public IRouting
     RoutingRuleInfoList = ReadAll(
         *this, kRules,
         {"WHERE T.INSTITUTIONNAME = '%' OR %s ORDER BY T.RULENAME COLLATE UNICODE_CI_AI", is_own});
+    if (HasRight("ISADMIN")) rule_forms.Note(SessionGUID(), RoutingRuleInfoList);
     if (!RoutingRuleInfoList.empty()) {
       GetRoutingRuleDetails(RoutingRuleInfoList[0].RuleID, RoutingRuleDetailDestinationMapInfoList,
                             RoutingRuleDetailScheduleInfoList, RoutingRuleDetailSourceMapInfoList);
@@ -161,6 +165,7 @@ class TRoutingRuleService : public TZRSecureRemoteADODataModule, public IRouting
         if (Trim(rule.*criterion).empty()) (rule.*criterion).assign(1, '%');
       }
     }
+    rule_forms.Update(SessionGUID(), rules, ReadAll(*this, kRules));
     TZRRoutingRuleDetailScheduleInfoList schedules = RoutingRuleDetailScheduleInfoList;
     for (TZRRoutingRuleDetailScheduleInfo& hours : schedules) {
       hours.StartTime = WholeSeconds(hours.StartTime);
@@ -188,6 +193,7 @@ class TRoutingRuleService : public TZRSecureRemoteADODataModule, public IRouting
                                  woFailureModels, DetailSourceMapwoFailureModels),
                   DetailSourceMapWebServiceDeletionIDs, DetailSourceMapwoSuccessModels,
                   DetailSourceMapwoFailureModels, DetailSourceMapwoOriginalSuccessIDsObject)};
+    rule_forms.Note(SessionGUID(), woSuccessModels);
     const auto* const failure = std::ranges::find_if(results, [](const TDBPostResultInfo& result) {
       return result.Status != TDBResultStatus::dbrsSuccess;
     });

@@ -50,7 +50,8 @@ class RoutingRuleTest : public ServiceTest {
   static Answer Post(const std::vector<TZRRoutingRuleInfo>& rules,
                      const std::vector<TZRRoutingRuleDetailDestinationMapInfo>& destinations,
                      const IntArray& deleted = {},
-                     const TZRRoutingRuleDetailScheduleInfoList& hours = {}) {
+                     const TZRRoutingRuleDetailScheduleInfoList& hours = {},
+                     const ServiceConnection& session = LogIn("admin")) {
     TZRRoutingRuleInfoList rule_list;
     for (const auto& rule : rules) rule_list.Add(rule);
     TZRRoutingRuleDetailDestinationMapInfoList destination_list;
@@ -61,17 +62,16 @@ class RoutingRuleTest : public ServiceTest {
     TZRRoutingRuleDetailScheduleInfoList refused_hours;
     TZRRoutingRuleDetailSourceMapInfoList sources, refused_sources;
     IntArray keys[2];
-    answer.result =
-        CoRoutingRuleService(LogIn("admin"))
-            .PostRoutingRulesAndDetails(
-                rule_list, deleted, answer.saved, answer.refused, answer.sent, destination_list, {},
-                answer.saved_destinations, answer.refused_destinations, keys[0], hours,
-                replaced_hours, answer.saved_hours, refused_hours, answer.sent_hours, {}, {},
-                sources, refused_sources, keys[1]);
+    answer.result = CoRoutingRuleService(session).PostRoutingRulesAndDetails(
+        rule_list, deleted, answer.saved, answer.refused, answer.sent, destination_list, {},
+        answer.saved_destinations, answer.refused_destinations, keys[0], hours, replaced_hours,
+        answer.saved_hours, refused_hours, answer.sent_hours, {}, {}, sources, refused_sources,
+        keys[1]);
     return answer;
   }
 
-  static Lists Read(const std::string& user) {
+  static Lists Read(const std::string& user) { return Read(LogIn(user)); }
+  static Lists Read(const ServiceConnection& session) {
     Lists lists;
     TZRRoutingRuleDetailScheduleInfoList hours;
     TZRRoutingRuleDetailSourceMapInfoList sources;
@@ -86,11 +86,10 @@ class RoutingRuleTest : public ServiceTest {
     TRISPhysicianSummaryInfoList referrers;
     TClientHellandorInfoList caches;
     bool all_referrers = false;
-    CoRoutingRuleService(LogIn(user))
-        .GetAllRoutingRulesAndDetails(-1, lists.rules, lists.destinations, hours, sources,
-                                      modalities, parts, statuses, lists.facilities, titles, users,
-                                      receivers, senders, models, machines, lists.readers,
-                                      referrers, caches, lists.all_readers, all_referrers);
+    CoRoutingRuleService(session).GetAllRoutingRulesAndDetails(
+        -1, lists.rules, lists.destinations, hours, sources, modalities, parts, statuses,
+        lists.facilities, titles, users, receivers, senders, models, machines, lists.readers,
+        referrers, caches, lists.all_readers, all_referrers);
     return lists;
   }
 };
@@ -146,6 +145,16 @@ TEST_F(RoutingRuleTest, AFormOpenedBeforeARenamingLeavesTheNewNames) {
   Execute("UPDATE ROUTINGSOURCESMAP SET SOURCENAME = 'Local'");
   EXPECT_EQ(Number("SELECT COUNT(*) FROM ROUTINGSOURCESMAP WHERE SOURCENAME = 'Local'"), 1)
       << "the station itself, which is in no list";
+}
+
+TEST_F(RoutingRuleTest, TwoAdministratorsChangeOneRule) {
+  Post({Rule(-1, "A", "EAST")}, {});
+  const ServiceConnection first = LogIn("admin"), second = LogIn("admin");
+  TZRRoutingRuleInfo moved = Read(first).rules[0], renamed = Read(second).rules[0];
+  moved.Facility = "WEST";
+  renamed.RuleName = "Night";
+  Post({moved}, {}, {}, {}, first);
+  EXPECT_EQ(Post({renamed}, {}, {}, {}, second).saved[0].Facility, "WEST");
 }
 
 TEST_F(RoutingRuleTest, RulesKnowTheirPhysicianUnderAnotherName) {
