@@ -233,9 +233,10 @@ void PatientStep::ExchangeName(Precedence precedence) {
     const bool is_other = has_part_elsewhere(name, stored) || has_part_elsewhere(stored, name) ||
                           (!stored.GivenName.empty() && !name.GivenName.empty() &&
                            !IsSpelledAlike(stored.GivenName, name.GivenName));
-    const bool is_shortened =
-        IsFromDevice() && IsSpelledAlike(name.FamilyName, stored.FamilyName) &&
-        HasInitialsOf(name.GivenName, stored.GivenName + " " + stored.MiddleName);
+    const bool is_shortened = IsFromDevice() &&
+                              IsSpelledAlike(name.FamilyName, stored.FamilyName) &&
+                              HasInitialsOf(name.GivenName + " " + name.MiddleName,
+                                            stored.GivenName + " " + stored.MiddleName);
     // A name from the information system is whole, whichever parts it lacks.
     if ((is_registered_ || is_shortened || (is_other && !precedence.object_wins)) &&
         !stored.IsNameBlank()) {

@@ -138,6 +138,7 @@ TEST_F(ImportRowsTest, ANameIsNotMadeOfTwo) {
   } cases[] = {{"JONES^MARY^ANN", false, "JONES^MARY ANN"},
                {"JONES^MARY^ANN", true, "JONES^MARY^ANN"},
                {"JONES^MARY ANN", true, "JONES^MARY ANN"},
+               {"JONES^MARY^A", true, "JONES^MARY ANN"},
                {"JONES JR.^MARY ANN", true, "JONES JR.^MARY ANN"},
                {"JONES^MARY ANN^^^JR", false, "JONES JR.^MARY ANN"},
                {"JONES^MARY ANN^^^JR", true, "JONES^MARY ANN^^^JR"},
