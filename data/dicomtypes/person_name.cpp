@@ -3,9 +3,12 @@
 #include <algorithm>
 #include <iterator>
 #include <span>
+#include <tuple>
+#include <utility>
 #include <vector>
 
 #include "contract/zrdicomtypes.h"
+#include "data/patients/name_words.h"
 #include "foundation/text.h"
 
 namespace station {
@@ -177,20 +180,24 @@ bool DivideName(TZRDicomName& name, const TZRDicomName& other) {
   if (!name.GivenName.empty() || other.FamilyName.empty() || other.GivenName.empty()) return false;
   const auto first_word = [](const std::string& text) { return text.substr(0, text.find(' ')); };
   const std::string text = name.FamilyName;
+  std::vector<std::pair<std::string, std::string>> readings;  // last and first name
   for (std::size_t end = text.find(' '); end != text.npos; end = text.find(' ', end + 1)) {
     const std::string begin = text.substr(0, end), rest = Trim(text.substr(end));
-    const bool begins_with_last = IsSpelledAlike(rest, other.GivenName) ||
-                                  (IsSpelledAlike(begin, other.FamilyName) &&
-                                   IsSpelledAlike(first_word(rest), first_word(other.GivenName)));
-    if (!begins_with_last &&
-        !(IsSpelledAlike(begin, other.GivenName) && IsSpelledAlike(rest, other.FamilyName))) {
-      continue;
-    }
-    name.FamilyName = begins_with_last ? begin : rest;
-    name.GivenName = begins_with_last ? rest : begin;
-    return true;
+    readings.insert(readings.end(), {{begin, rest}, {rest, begin}});
   }
-  return false;
+  // Further names are first ones: "MARIA JOSE GARCIA" isn't Maria with the last name Jose Garcia.
+  std::ranges::stable_sort(readings, {}, [](const auto& reading) { return reading.first.size(); });
+  const auto meant = std::ranges::find_if(readings, [&](const auto& reading) {
+    const auto& [last, first] = reading;
+    const std::string word = first_word(first), known_word = first_word(other.GivenName);
+    const bool has_first =
+        IsSpelledAlike(first, other.GivenName) || IsSpelledAlike(word, known_word);
+    const bool has_initial = IsSpelledAlike(last, other.FamilyName) && HasWordsOf(word, known_word);
+    return HasWordsOf(last, other.FamilyName) && (has_first || has_initial);
+  });
+  if (meant == readings.end()) return false;
+  std::tie(name.FamilyName, name.GivenName) = *meant;
+  return true;
 }
 
 bool PlaceParts(TZRDicomName& name, const TZRDicomName& other) {
