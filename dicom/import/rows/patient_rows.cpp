@@ -233,13 +233,16 @@ void PatientStep::ExchangeName(Precedence precedence) {
     const bool is_other = has_part_elsewhere(name, stored) || has_part_elsewhere(stored, name) ||
                           (!stored.GivenName.empty() && !name.GivenName.empty() &&
                            !IsSpelledAlike(stored.GivenName, name.GivenName));
-    const bool is_shortened = IsFromDevice() &&
-                              IsSpelledAlike(name.FamilyName, stored.FamilyName) &&
-                              HasInitialsOf(name.GivenName + " " + name.MiddleName,
-                                            stored.GivenName + " " + stored.MiddleName);
+    const auto is_shortened = [&](const TZRDicomName& one, const TZRDicomName& other) {
+      return IsFromDevice() && IsSpelledAlike(one.FamilyName, other.FamilyName) &&
+             HasInitialsOf(one.GivenName + " " + one.MiddleName,
+                           other.GivenName + " " + other.MiddleName);
+    };
+    Precedence for_name = precedence;
+    if (is_shortened(name, stored)) for_name.object_wins = false;
+    if (is_shortened(stored, name)) for_name.object_wins |= for_name.row_may_change && !IsUsers();
     // A name from the information system is whole, whichever parts it lacks.
-    if ((is_registered_ || is_shortened || (is_other && !precedence.object_wins)) &&
-        !stored.IsNameBlank()) {
+    if ((is_registered_ || (is_other && !for_name.object_wins)) && !stored.IsNameBlank()) {
       TZRDicomName told;  // of the mother, there are fewer columns than parts
       for (const auto& [column, part] : columns) told.*part = name.*part;
       if (is_changed || !stored.IsSameName(told)) changes_.Set(attribute, stored.FullName());
@@ -249,7 +252,7 @@ void PatientStep::ExchangeName(Precedence precedence) {
     const bool is_whole = is_other || (arrival_.options.process_all && !name.IsNameBlank());
     for (const auto& [column, part] : columns) {
       if (is_whole && (name.*part).empty()) row_.Set(column, DbValue());
-      Precedence spelling = precedence;
+      Precedence spelling = for_name;
       if (IsFromDevice() && IsPlainerSpelling(name.*part, stored.*part)) {
         spelling.object_wins = false;
       }

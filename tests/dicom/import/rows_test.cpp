@@ -206,13 +206,14 @@ TEST_F(ImportRowsTest, WhatDevicesWriteForUnknownReplacesNothing) {
   EXPECT_EQ(copy->PatientAttribute.PatientsSex(), "F") << "as that station has it from its device";
 }
 
-TEST_F(ImportRowsTest, AnOlderImageTellsTheSexThatADeviceHasLeftOpen) {
+TEST_F(ImportRowsTest, AnOlderImageTellsTheSexAndTheNameThatADeviceHasLeftOpen) {
   const auto newer = MakeNewerObject(1);
   newer->PatientAttribute.PatientsSex = "O";
+  newer->PatientAttribute.PatientsName = "GRUEN^A.";
   Import(*newer);
   const auto older = MakeObject(2);
   Import(*older);
-  EXPECT_EQ(Rows("SELECT SEX FROM PATIENTMODULE"), "F");
+  EXPECT_EQ(Rows("SELECT SEX, GIVENNAME FROM PATIENTMODULE"), "F ANNA");
   EXPECT_EQ(older->PatientAttribute.PatientsSex(), "F");
 
   for (const char* merge :
