@@ -48,6 +48,17 @@ constexpr const char* kMovedReadingSql = R"(
      AND HOLDS_SIGNED(:SERIES) = FALSE AND COUNT_MEASUREMENTS(F.INTERNALSTUDYID, :SERIES) = 0
      AND NOT HAS_READING(S.INTERNALSTUDYID, FALSE, TRUE))";
 
+// Whoever has dictated it signs it, unless somebody is to read the study that it was meant for.
+constexpr const char* kMovedReaderSql = R"(
+  INSERT INTO STUDYPLAYERLIST (INTERNALSTUDYID, PLAYERTYPE, LASTNAME, FIRSTNAME, MIDDLENAME,
+                               NAMEPREFIX, NAMESUFFIX, USERID, GROUPID, INTERNALFACILITYID)
+  SELECT S.MEMBER, F.PLAYERTYPE, F.LASTNAME, F.FIRSTNAME, F.MIDDLENAME, F.NAMEPREFIX, F.NAMESUFFIX,
+         F.USERID, F.GROUPID, F.INTERNALFACILITYID
+    FROM STUDYPLAYERLIST F CROSS JOIN READ_TOGETHER(:STUDY) S
+   WHERE F.INTERNALSTUDYID = :FORMERSTUDY AND F.PLAYERTYPE = 0
+     AND NOT EXISTS(SELECT 1 FROM STUDYPLAYERLIST
+                     WHERE INTERNALSTUDYID = S.MEMBER AND PLAYERTYPE = 0))";
+
 ColumnValues ColumnsOf(const StudyEditor& editor) {
   ColumnValues columns{{"CHANGEDBYSESSION", editor.session_guid}};
   if (!editor.user_name.empty()) columns.push_back({"LASTUPDATEUSER", editor.user_name});
@@ -566,6 +577,8 @@ std::string SaveSeriesRecord(DbClient& db, TSeriesRecord series, const StudyEdit
             {"WASMEASURED", moved[1].AsValue()}});
       // Or nobody would type what was dictated for the wrong study.
       if (reading) {
+        Execute(db, kMovedReaderSql,
+                {{"STUDY", series.InternalStudyID}, {"FORMERSTUDY", stored->InternalStudyID}});
         ChangeStudies(db, {series.InternalStudyID}, {"STATUSORDER", *reading}, editor,
                       ChangeTo::AtLeastValue);
       }

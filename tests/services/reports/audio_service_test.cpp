@@ -136,6 +136,10 @@ TEST_F(ReportTest, AnExamIsAsFarAsTheOneWhoseDictationWasMeantForIt) {
     series.InternalStudyID = records.GetDetailedStudyRecordWithStudyUID(right)->InternalStudyID;
     records.SaveAndReturnUpdatedSeriesRecord(series, 0, "");
   };
+  Execute(
+      "INSERT INTO STUDYPLAYERLIST (INTERNALSTUDYID, PLAYERTYPE, LASTNAME)"
+      " SELECT INTERNALSTUDYID, 0, 'House' FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = :STUDY",
+      {{"STUDY", wrong}});
   set_status(wrong, 180);
   set_status(right, 120);
   move("1.2.3.1.8");
@@ -149,6 +153,8 @@ TEST_F(ReportTest, AnExamIsAsFarAsTheOneWhoseDictationWasMeantForIt) {
     move("1.2.3.1.9");
     EXPECT_EQ(status(right), expected) << former;
     EXPECT_EQ(status(wrong), 120) << "to be read";
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYPLAYERLIST WHERE PLAYERTYPE = 0"), 2)
+        << "whoever has dictated it signs it";
     EXPECT_EQ(Number("SELECT COUNT(*) FROM NEWDICTATIONS"), 1) << "a system has it as the other's";
     std::swap(wrong, right);
   }
