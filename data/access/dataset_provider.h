@@ -53,7 +53,8 @@ struct ProviderDefinition {
   // A row that is added though its key is there replaces that one: callers don't see all rows, or
   // not yet those of others.
   bool overwrites = false;
-  // Texts come from other systems, which mind no lengths. What doesn't fit into a column is cut.
+  // Texts come from other systems, which mind no lengths. What doesn't fit into a column is cut,
+  // unless it is a UID or a file's name.
   bool cuts_texts = false;
 
   // The rights (columns of ROLELIST) to read, and to change rows or run a procedure. Empty: none is
