@@ -288,7 +288,7 @@ void FirebirdAttachment::Impl::CancelIfDue(std::int64_t now) {
   }
   try {
     FirebirdStatus own_status;  // the other one belongs to the statement's thread
-    attachment->cancelOperation(&own_status, is_pinged ? fb_cancel_abort : fb_cancel_raise);
+    attachment->cancelOperation(&own_status, fb_cancel_raise);
   } catch (const FirebirdError&) {
     // The statement has ended by itself.
   }
@@ -306,27 +306,20 @@ void FirebirdAttachment::Cancel() {
   impl_->CancelIfDue(Impl::kNoLimit);
 }
 
-// A notebook that wakes up in another network has connections that nothing ends.
 bool FirebirdAttachment::IsAlive() {
-  Impl& self = *impl_;
-  bool is_alive = true;
-  self.is_pinged = true;
   try {
-    const FirebirdBusy busy(self);
-    self.attachment->ping(&self.status);
+    impl_->attachment->ping(&impl_->status);
+    return true;
   } catch (const FirebirdError&) {
-    is_alive = false;
+    return false;
   }
-  self.is_pinged = false;
-  return is_alive;
 }
 
 FirebirdBusy::FirebirdBusy(FirebirdAttachment::Impl& attachment, const WaitingCaller* reader)
     : attachment_(attachment) {
   assert(attachment.busy_until == FirebirdAttachment::Impl::kIdle);  // one thread at a time
   attachment.reader = reader;
-  constexpr std::chrono::milliseconds kLongestPing{10'000};
-  const auto limit = (attachment.is_pinged ? kLongestPing : attachment.command_timeout).count();
+  const auto limit = attachment.command_timeout.count();
   attachment.busy_until = limit > 0 ? Now() + limit : FirebirdAttachment::Impl::kNoLimit;
 }
 

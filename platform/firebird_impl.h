@@ -86,7 +86,6 @@ struct FirebirdAttachment::Impl {
   static constexpr std::int64_t kNoLimit = INT64_MAX;
   std::atomic<std::int64_t> busy_until{kIdle};  // steady clock, milliseconds
   const WaitingCaller* reader = nullptr;        // without whom the running statement can end
-  bool is_pinged = false;                       // without a sign of life the connection ends
   std::chrono::milliseconds command_timeout{0};
 
   ~Impl();

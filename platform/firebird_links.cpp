@@ -17,13 +17,12 @@
 namespace station {
 namespace {
 
-constexpr int kUsualSilence = 60;  // seconds
+constexpr int kUsualSilence = 30;  // seconds
 constexpr int kShortSilence = 3;
 
-// Does nothing to files that are no TCP connections.
-void LimitSilence(int file, int seconds) {
+void LimitSilence(int link, int seconds) {
   const auto set = [&](int option, int value) {
-    setsockopt(file, IPPROTO_TCP, option, &value, sizeof value);
+    setsockopt(link, IPPROTO_TCP, option, &value, sizeof value);
   };
   set(TCP_USER_TIMEOUT, seconds * 1000);
   // While nothing is on its way, the system asks whether the server is there.
@@ -46,12 +45,16 @@ FirebirdLinks::Files FirebirdLinks::OpenFiles() {
 
 // The client library doesn't tell which files are its own. What other threads open meanwhile bears
 // the same.
-void FirebirdLinks::TakeCare(int longest_silence) const {
+void FirebirdLinks::TakeCare() const {
   for (const auto& [file, number] : OpenFiles()) {
     const auto known = before_.find(file);
     if (known != before_.end() && known->second == number) continue;
     fcntl(file, F_SETFD, FD_CLOEXEC);
-    LimitSilence(file, longest_silence);
+    tcp_info link{};  // without a state for files that are no TCP connections
+    socklen_t size = sizeof link;
+    getsockopt(file, IPPROTO_TCP, TCP_INFO, &link, &size);
+    if (link.tcpi_state == TCP_SYN_SENT) LimitSilence(file, kShortSilence);
+    if (link.tcpi_state == TCP_ESTABLISHED) LimitSilence(file, kUsualSilence);
   }
 }
 
@@ -61,14 +64,12 @@ FirebirdLinks::FirebirdLinks()
         std::condition_variable_any pause;
         MutexLock lock(mutex);
         const auto has_ended = [&] { return stop.stop_requested(); };
-        while (!pause.wait_for(lock, stop, std::chrono::seconds(1), has_ended)) {
-          TakeCare(kShortSilence);
-        }
+        while (!pause.wait_for(lock, stop, std::chrono::seconds(1), has_ended)) TakeCare();
       }) {}
 
 FirebirdLinks::~FirebirdLinks() {
   connecting_ = std::jthread();
-  TakeCare(kUsualSilence);
+  TakeCare();
 }
 
 void FirebirdLinks::Hurry() {

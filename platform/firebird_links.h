@@ -11,8 +11,8 @@ namespace station {
 //
 // A server that has lost its power or its network ends no connection. By itself, the library waits
 // two minutes for one that it wants to connect to, a quarter of an hour for an answer, and hours
-// while nothing is on its way. With this, it takes seconds to connect in vain, and a minute to miss
-// a server.
+// while nothing is on its way. With this, it takes seconds to connect in vain, and half a minute to
+// miss a server.
 //
 // Programs that this process starts, such as a viewer for documents, don't inherit the database.
 // They would keep it locked after this process has ended.
@@ -29,7 +29,7 @@ class FirebirdLinks {
  private:
   using Files = std::map<int, ino_t>;  // a descriptor can be used again for another file
   static Files OpenFiles();
-  void TakeCare(int longest_silence) const;
+  void TakeCare() const;
 
   const Files before_ = OpenFiles();
   std::jthread connecting_;
