@@ -769,6 +769,14 @@ BEGIN
     EXECUTE PROCEDURE UPDATE_STUDIES_OF_USER(OLD.USERID);
 END^
 
+-- ST. MARY'S, in whatever letters and with whatever apostrophe or accent a device writes it.
+CREATE OR ALTER FUNCTION CAPITALS_OF (NAME VARCHAR(64))
+RETURNS VARCHAR(64)
+AS
+BEGIN
+  RETURN REPLACE(REPLACE(REPLACE(UPPER(NAME), '’', ''''), '´', ''''), '`', '''');
+END^
+
 -- The facility that a device or a form means: devices write the letters and the apostrophe of its name in their own
 -- way, and both may go on with a former one. Others stay as they are.
 CREATE OR ALTER FUNCTION PRESENT_FACILITY (NAME VARCHAR(64))
@@ -779,7 +787,7 @@ AS
   DECLARE CURLY VARCHAR(64);     -- ST. MARY’S
 BEGIN
   CAPITALS = UPPER(NAME);
-  STRAIGHT = REPLACE(REPLACE(REPLACE(CAPITALS, '’', ''''), '´', ''''), '`', '''');
+  STRAIGHT = CAPITALS_OF(NAME);
   CURLY = REPLACE(STRAIGHT, '''', '’');
   RETURN COALESCE(
       (SELECT FIRST 1 FACILITYNAME FROM FACILITIES WHERE UPPER(FACILITYNAME) IN (:CAPITALS, :STRAIGHT, :CURLY)
@@ -789,6 +797,23 @@ BEGIN
         WHERE H.FACILITYNAME IN (:CAPITALS, :STRAIGHT, :CURLY)
         ORDER BY IIF(H.FACILITYNAME = :CAPITALS, 0, 1), F.INTERNALFACILITYID),
       NAME);
+END^
+
+-- The department of a facility that a device means. Devices may go on with a former name, which another one may have
+-- by now.
+CREATE OR ALTER FUNCTION PRESENT_DEPARTMENT (FACILITY VARCHAR(64), NAME VARCHAR(64))
+RETURNS INTEGER
+AS
+BEGIN
+  RETURN (SELECT FIRST 1 D.INTERNALDEPTID
+            FROM FACILITIES F JOIN DEPARTMENTS D ON D.INTERNALFACILITYID = F.INTERNALFACILITYID
+           WHERE UPPER(F.FACILITYNAME) = UPPER(:FACILITY)
+             AND (CAPITALS_OF(D.DEPTNAME) = CAPITALS_OF(:NAME) OR
+                  EXISTS(SELECT 1 FROM DEPARTMENTFORMERNAMES H
+                          WHERE H.INTERNALDEPTID = D.INTERNALDEPTID
+                            AND CAPITALS_OF(H.DEPTNAME) = CAPITALS_OF(:NAME)))
+           ORDER BY IIF(F.FACILITYNAME = :FACILITY, 0, 1), IIF(CAPITALS_OF(D.DEPTNAME) = CAPITALS_OF(:NAME), 0, 1),
+                    IIF(D.DEPTNAME = :NAME, 0, 1), D.INTERNALDEPTID);
 END^
 
 -- Who may see a study depends on it.

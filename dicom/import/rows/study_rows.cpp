@@ -770,18 +770,12 @@ void StudyStep::ProcessDepartment(Precedence precedence) {
   // Of one that was chosen from the list, the row may have the key alone.
   const bool is_chosen = !stored.empty() && !precedence.object_wins;
   if (!name.empty() && !is_chosen && !RowWins(row_, "DEPARTMENTNAME", precedence)) {
-    // Devices may go on with a former name, which another one may have by now.
-    DbStatement find(
-        connection_,
-        "SELECT D.INTERNALDEPTID, IIF(UPPER(D.DEPTNAME) = UPPER(:NAME), NULL, D.DEPTNAME)"
-        " FROM DEPARTMENTS D JOIN FACILITIES F ON F.INTERNALFACILITYID = D.INTERNALFACILITYID"
-        " WHERE UPPER(F.FACILITYNAME) = UPPER(:FACILITY)"
-        " AND (UPPER(D.DEPTNAME) = UPPER(:NAME) OR"
-        " EXISTS(SELECT 1 FROM DEPARTMENTFORMERNAMES H"
-        " WHERE H.INTERNALDEPTID = D.INTERNALDEPTID AND H.DEPTNAME = UPPER(:NAME)))"
-        " ORDER BY IIF(F.FACILITYNAME = :FACILITY, 0, 1), 2 NULLS FIRST,"
-        " IIF(D.DEPTNAME = :NAME, 0, 1)");
-    find.Open({{"FACILITY", attribute.InstitutionName()}, {"NAME", name}});
+    DbStatement find(connection_,
+                     "SELECT INTERNALDEPTID, IIF(UPPER(DEPTNAME) = UPPER(:NAME), NULL, DEPTNAME)"
+                     " FROM DEPARTMENTS WHERE INTERNALDEPTID = PRESENT_DEPARTMENT("
+                     "CAST(:FACILITY AS VARCHAR(64)), CAST(:NAME AS VARCHAR(64)))");
+    find.Open({{"FACILITY", row_.Fit("INSTITUTIONNAME", attribute.InstitutionName())},
+               {"NAME", row_.Fit("DEPARTMENTNAME", name)}});
     if (find.Fetch()) {
       row_.AssignFieldValue("INTERNALDEPARTMENTID", find[0].AsInteger());
       if (!find[1].IsNull()) {

@@ -639,6 +639,8 @@ TEST_F(ImportStudyRowsTest, OnlyUsersMoveAnExamToAnotherDepartmentThanTheOrdered
   EXPECT_EQ(import(9, "Surgery", false), "Surgery") << "another one by now";
   run("UPDATE DEPARTMENTS SET DEPTNAME = 'Ward' WHERE DEPTNAME = 'Surgery'");
   EXPECT_EQ(import(10, "Surgery", false), "Ward") << "the last one that was called so";
+  run("UPDATE DEPARTMENTS SET DEPTNAME = 'Women''s' WHERE DEPTNAME = 'Ward'");
+  EXPECT_EQ(import(11, "WOMEN’S", false), "Women's");
 }
 
 TEST_F(ImportStudyRowsTest, CodesThatAStudyGivesItsImagesKeepTheirScheme) {

@@ -769,7 +769,9 @@ TEST_F(RecordsTest, TheFirstImagesOfAnExamBringAlongWhoMadeThemAndWhere) {
   auto [wrong_entry, images] = add_exam("HEAD", 3);
   Insert("STUDYPLAYERLIST",
          {{"INTERNALSTUDYID", wrong_entry}, {"PLAYERTYPE", 3}, {"LASTNAME", "Taub"}});
-  Execute("UPDATE PATIENTSTUDY SET INSTITUTIONNAME = 'North'");
+  Insert("FACILITIES", {{"INTERNALFACILITYID", 5}, {"FACILITYNAME", "North"}});
+  Insert("DEPARTMENTS", {{"INTERNALDEPTID", 5}, {"INTERNALFACILITYID", 5}, {"DEPTNAME", "CT 1"}});
+  Execute("UPDATE PATIENTSTUDY SET INSTITUTIONNAME = 'North', DEPARTMENTNAME = 'CT 1'");
   const int planned = add_exam("CHEST", 0).first, made = add_exam("KNEE", 1).first;
   const auto technologist_with = [&](int study, TSeriesRecord& series) {
     series.InternalStudyID = study;
@@ -791,6 +793,7 @@ TEST_F(RecordsTest, TheFirstImagesOfAnExamBringAlongWhoMadeThemAndWhere) {
   for (const int study : {planned, separated}) {
     EXPECT_EQ(records.GetDetailedStudyRecordWithInternalStudyID(study)->InstitutionName, "North")
         << "whose users see the exam";
+    EXPECT_EQ(StudyNumber("INTERNALDEPARTMENTID", study), 5) << "whose worklists have it";
   }
 }
 
