@@ -106,12 +106,12 @@ bool WasDeleted(DbConnection& connection, const FoundFile& file, const TZRDicomO
 // A report is signed before its study counts so, and the database is older than both. Otherwise the
 // study would be read once more. What other systems have signed may still have to be read here.
 constexpr const char* kCountAsSignedSql = R"(
-  UPDATE PATIENTSTUDY SET STATUSORDER = SYSTEM_SETTING('SIGNED status value', 200)
-   WHERE INTERNALSTUDYID IN (SELECT MEMBER FROM READ_TOGETHER(:STUDY))
-     AND STATUSORDER < SYSTEM_SETTING('SIGNED status value', 200)
+  MERGE INTO PATIENTSTUDY S USING READ_TOGETHER(:STUDY) T ON S.INTERNALSTUDYID = T.MEMBER
+   WHEN MATCHED AND S.STATUSORDER < SYSTEM_SETTING('SIGNED status value', 200)
      AND HOLDS_SIGNED(NULL, :REPORT) AND NOT IS_AMENDMENT_AWAITED(:STUDY)
      AND (SELECT IS_OWN_OBJECT(INSTANCECREATORUID) FROM SERIESOBJECTS
-           WHERE SOPINSTANCEUID = :REPORT))";
+           WHERE SOPINSTANCEUID = :REPORT) THEN
+   UPDATE SET STATUSORDER = SYSTEM_SETTING('SIGNED status value', 200))";
 
 // One that is there already counts as done.
 void RecordFound(DbConnection& connection, const FoundFile& file, TZRDicomObject& object,
