@@ -102,8 +102,13 @@ BEGIN
       EXISTS(SELECT 1 FROM APPOINTMENTS
               WHERE INTERNALSTUDYID = :INTERNALSTUDYID AND FINISHTIME > CAST('NOW' AS TIMESTAMP))) THEN
     RETURN FALSE;
-  -- An order without an appointment. The patient is still to be called.
-  IF (STATUSORDER = SYSTEM_SETTING('ORDERED status value', 20) AND NOT HAS_IMAGES(INTERNALSTUDYID)) THEN
+  -- Without an appointment, or after a missed one, the patient is still to be called.
+  IF ((STATUSORDER = SYSTEM_SETTING('ORDERED status value', 20) OR
+       STATUSORDER <= SYSTEM_SETTING('Ready for scan study status', 90) AND
+       STATUSORDER NOT IN (SYSTEM_SETTING('CANCELLED status value', 70),
+                           SYSTEM_SETTING('No show study status', 70)) AND
+       EXISTS(SELECT 1 FROM APPOINTMENTS WHERE INTERNALSTUDYID = :INTERNALSTUDYID)) AND
+      NOT HAS_IMAGES(INTERNALSTUDYID)) THEN
     RETURN FALSE;
   -- Without a name, it is for any reader of the facility.
   IF (STATUSORDER < SYSTEM_SETTING('READ status value', 180) AND

@@ -196,15 +196,19 @@ TEST_F(RoomTest, StudiesThatAreNeededStay) {
   AddStoredStudy(18, 301);  // booked, with a scanned referral
   Insert("APPOINTMENTS", {{"INTERNALSTUDYID", 18}, {"FINISHTIME", Now() + 7}});
   AddStoredStudy(22, 297, {{"STATUSORDER", 20}});  // to be booked, likewise
+  AddStoredStudy(23, 296, {{"STATUSORDER", 30}});  // the patient didn't come yesterday
+  Insert("APPOINTMENTS", {{"INTERNALSTUDYID", 23}, {"FINISHTIME", Now() - 1}});
+  AddStoredStudy(24, 295, {{"STATUSORDER", 70}});  // cancelled
+  Insert("APPOINTMENTS", {{"INTERNALSTUDYID", 24}, {"FINISHTIME", Now() - 1}});
   Execute(
       "UPDATE SERIESOBJECTS SET SOPCLASSUID = '1.2.840.10008.5.1.4.1.1.104.1'"
-      " WHERE SOPINSTANCEUID = '1.4.22'");
+      " WHERE SOPINSTANCEUID IN ('1.4.22', '1.4.23', '1.4.24')");
 
   // For the schedule to tell, as there is still too little room.
   const auto fails = testing::ThrowsMessage<std::exception>(testing::HasSubstr("no other study"));
   EXPECT_THAT(MakeAllRoom, fails);
   EXPECT_THAT(Studies(),
-              ElementsAre(1, 2, 3, 4, 5, 6, 7, 9, 10, 11, 12, 13, 14, 15, 16, 18, 20, 22));
+              ElementsAre(1, 2, 3, 4, 5, 6, 7, 9, 10, 11, 12, 13, 14, 15, 16, 18, 20, 22, 23));
   for (int study = 1; study <= 6; ++study) EXPECT_TRUE(std::filesystem::exists(File(study)));
   EXPECT_FALSE(std::filesystem::exists(File(8)));
 
@@ -215,7 +219,7 @@ TEST_F(RoomTest, StudiesThatAreNeededStay) {
       "UPDATE OR INSERT INTO CONFIG (USERNAME, ITEM, INTVALUE)"
       " VALUES ('SYSTEM', 'Prevent Delete Status', 999)");
   EXPECT_THAT(MakeAllRoom, fails);
-  EXPECT_THAT(Studies(), ElementsAre(2, 3, 5, 6, 7, 9, 10, 11, 12, 13, 15, 16, 18, 20, 22));
+  EXPECT_THAT(Studies(), ElementsAre(2, 3, 5, 6, 7, 9, 10, 11, 12, 13, 15, 16, 18, 20, 22, 23));
 }
 
 // Not by the settings, which would keep the study, and once.
