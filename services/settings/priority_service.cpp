@@ -13,12 +13,15 @@
 #include "platform/lock.h"
 #include "services/base/batch_save.h"
 #include "services/base/rows.h"
+#include "services/base/shown_forms.h"
 
 namespace station {
 namespace {
 
 const Table<TZRPriorityInfo> kPriorities{
     {.name = "PRIORITY", .key = "PriorityID", .exchangeable = "PriorityName"}};
+
+ShownForms priority_forms{TZRPriorityInfo::Type, "PriorityID", {}, 5000};  // listed together
 
 // What the database returns for a name that isn't there.
 constexpr int kNoPriority = -9999;
@@ -54,9 +57,7 @@ Unfinished unfinished;
 
 class TPriorityService : public TZRSecureRemoteADODataModule, public IPriorityService {
  public:
-  TZRPriorityInfoList GetPriorities() override {
-    return ReadAll(*this, kPriorities, {"ORDER BY PRIORITYVALUE"});
-  }
+  TZRPriorityInfoList GetPriorities() override { return List({"ORDER BY PRIORITYVALUE"}); }
 
   // A value without a name of its own gets that of the priority before it, but is not known.
   bool GetPriorityName(int APriorityValue, std::string& APriorityName) override {
@@ -78,10 +79,12 @@ class TPriorityService : public TZRSecureRemoteADODataModule, public IPrioritySe
   void PostPriorities(const TZRPriorityInfoList& AUpdatesAndInserts, const IntArray& ADeletionIDs,
                       TZRPriorityInfoList& SuccessModels, TZRPriorityInfoList& FailureModels,
                       IntArray& OldSuccessIDs, TDBPostResultInfo& DBPostResultInfo) override {
+    TZRPriorityInfoList priorities = AUpdatesAndInserts;
+    priority_forms.Update(SessionGUID(), priorities, ReadAll(*this, kPriorities));
     DBPostResultInfo = BatchSave(
-        *this, kPriorities, AUpdatesAndInserts, ADeletionIDs, SuccessModels, FailureModels,
-        OldSuccessIDs,
+        *this, kPriorities, priorities, ADeletionIDs, SuccessModels, FailureModels, OldSuccessIDs,
         {.details = RequireName(&TZRPriorityInfo::PriorityName, "A priority needs a name")});
+    priority_forms.Note(SessionGUID(), SuccessModels);
     Configuration().Refresh();  // some settings have the numbers of priorities
     Replacement saved{.added = {}, .has_deletions = !ADeletionIDs.empty()};
     for (std::size_t i = 0; i < SuccessModels.size(); ++i) {
@@ -92,11 +95,15 @@ class TPriorityService : public TZRSecureRemoteADODataModule, public IPrioritySe
     if (all.has_deletions || all.added.size() > 1) KeepRoutine(all.added);
   }
 
-  TZRPriorityInfoList GetPrioritiesOrderByID() override {
-    return ReadAll(*this, kPriorities, {"ORDER BY PRIORITYID"});
-  }
+  TZRPriorityInfoList GetPrioritiesOrderByID() override { return List({"ORDER BY PRIORITYID"}); }
 
  private:
+  TZRPriorityInfoList List(const Sql& order) {
+    TZRPriorityInfoList priorities = ReadAll(*this, kPriorities, order);
+    if (HasRight("ISADMIN")) priority_forms.Note(SessionGUID(), priorities);
+    return priorities;
+  }
+
   // Where the practice replaces the list, routine exams and the forms for new ones go on with what
   // is routine now, and what was more urgent stays so. In a list that is all new, the old numbers
   // mean nothing. Otherwise one that is still there keeps its exams, and what was merely deleted

@@ -186,6 +186,19 @@ TEST_F(PriorityServiceTest, ExamsStayRoutineInANewListOfWhichSomeWereRefusedAtFi
   EXPECT_EQ(Number("SELECT PRIORITY FROM PATIENTSTUDY"), 30) << "one more";
 }
 
+TEST_F(PriorityServiceTest, TwoAdministratorsChangeOne) {
+  CoPriorityService first(LogIn("admin")), second(LogIn("admin"));
+  TZRPriorityInfoList renamed = first.GetPriorities(), colored = second.GetPriorities();
+  renamed[0].PriorityName = "SOON";
+  colored[0].FontColor = 7;
+  TZRPriorityInfoList saved, refused;
+  IntArray keys;
+  TDBPostResultInfo result;
+  first.PostPriorities(renamed, {}, saved, refused, keys, result);
+  second.PostPriorities(colored, {}, saved, refused, keys, result);
+  EXPECT_THAT(Names(first.GetPriorities()), ElementsAre("SOON", "ROUTINE"));
+}
+
 // Otherwise nobody could tell the exams of the two apart when one gets its number back.
 TEST_F(PriorityServiceTest, KeepsItsExamsApartFromThoseOfAnother) {
   Execute("INSERT INTO PATIENTSTUDY (INTERNALSTUDYID, PRIORITY) VALUES (1, 10)");
