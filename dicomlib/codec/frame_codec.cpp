@@ -43,6 +43,12 @@ enum class Model {
   kFinal,     // gray, or color in the order that was asked for
 };
 
+// Of pixels that are whole. Some writers name the packed form for those, too, though they are
+// already red, green and blue.
+Model model_of_whole_pixels(const FrameFormat& stored) {
+  return has_packed_chrominance(stored) ? Model::kRgb : Model::kAsStored;
+}
+
 void require_8_bits(const FrameFormat& stored) {
   if (stored.bits_stored > 8) throw CodecError("YCbCr color of more than 8 bits");
 }
@@ -57,7 +63,7 @@ Model decode_jpeg(Bytes stream, const FrameFormat& stored, const FrameShape& sha
 
   if (RowOf(stored.syntax).codec == FrameCodec::kJpegLs) {
     DecodeJpegLsFrame(stream, headers, shape, output);
-    return Model::kAsStored;
+    return model_of_whole_pixels(stored);
   }
   // The stream itself tells how it is coded: some objects declare another JPEG syntax.
   const bool subsampled =
@@ -68,7 +74,7 @@ Model decode_jpeg(Bytes stream, const FrameFormat& stored, const FrameShape& sha
         headers,
         stored.legacy_lossless ? LosslessJpegDialect::kLegacy : LosslessJpegDialect::kStandard,
         shape, output);
-    return Model::kAsStored;
+    return model_of_whole_pixels(stored);
   }
   DecodeLossyJpegFrame(stream, headers, shape, order, output, stored.photometric);
   return Model::kFinal;
@@ -92,8 +98,7 @@ Model decode_native(Bytes bytes, const FrameFormat& stored, const FrameShape& sh
     PlanarToInterleavedRGB(bytes, sample_bytes, ColorOrder::kRedFirst, output.data());
   else
     std::memcpy(output.data(), bytes.data(), bytes.size());
-  // Some writers name the packed form for pixels that are whole, and already red, green and blue.
-  return packed ? Model::kRgb : Model::kAsStored;
+  return model_of_whole_pixels(stored);
 }
 
 // JPEG decoders write one or two bytes a sample, and would leave the others as memory has them.
@@ -119,7 +124,7 @@ Model decode_samples(Bytes bytes, const FrameFormat& stored, const FrameShape& s
       return decode_jpeg(bytes, stored, shape, order, output);
     case FrameCodec::kRle:
       DecodeRLEFrame(bytes, shape, output);
-      return Model::kAsStored;
+      return model_of_whole_pixels(stored);
     case FrameCodec::kJpeg2000:
       require_narrow_samples(shape);
       return DecodeJpeg2000Frame(Jpeg2000Header(bytes), shape, order, output) ? Model::kFinal

@@ -127,6 +127,22 @@ TEST(FrameCodec, TheStreamTellsHowItIsCoded) {
   EXPECT_EQ(decode(encoded_as(QUENNIC_SYNTAX_JPEG_LOSSLESS_FIRST_ORDER), stored), pixels);
 }
 
+// Ultrasound devices call their pictures so by habit.
+TEST(FrameCodec, WholePixelsThatAreCalledPackedAreRgb) {
+  const FrameFormat native = native_format("RGB", 8, 8);
+  const Bytes pixels = picture({40, 30, 3, 1}, 8);
+  for (QuennicTransferSyntax syntax :
+       {QUENNIC_SYNTAX_JPEG_LOSSLESS_FIRST_ORDER, QUENNIC_SYNTAX_RLE}) {
+    Encoding encoding;
+    encoding.syntax = syntax;
+    encoding.color_as_ybr = false;
+    FrameFormat stored = encoded_format(native, encoding);
+    stored.photometric = "YBR_FULL_422";
+    const Bytes frame = encode_frame(pixels, native, ColorOrder::kRedFirst, encoding);
+    EXPECT_EQ(decode(frame, stored), pixels) << NameOf(syntax);
+  }
+}
+
 // As CharLS 2.4 and OpenJPH 0.9 write them.
 constexpr std::string_view kSevenBitJpegLs =
     "ffd8fff7000b070010001001011100ffda0008010100000000b30ce019669ecb6e91224ca888231802005988"
