@@ -97,8 +97,9 @@ std::optional<MGOrientationFix> DecideOrientationFix(std::string_view view,
                                                      const PatientDirections& shown) {
   const auto expected = Expect(view, laterality, in_anatomical_position);
   // An edge that lies askew has letters of several directions, some of which belong elsewhere.
-  if (!expected || LiesAs(*expected, shown)) return std::nullopt;
+  if (!expected) return std::nullopt;
   MGOrientationFix fix;
+  if (LiesAs(*expected, shown)) return fix;
   std::string_view top = shown.Top, left = shown.Left;
   const auto turn = [&](int angle) {
     fix.RotationAngle = angle;
@@ -118,7 +119,7 @@ std::optional<MGOrientationFix> DecideOrientationFix(std::string_view view,
     turn(360 - fix.RotationAngle);
   }
   fix.HFlip = Matches(top, expected->Top) && !Matches(left, expected->Left);
-  if (fix.RotationAngle == 0 && !fix.HFlip) return std::nullopt;
+  if (fix.RotationAngle == 0 && !Matches(top, expected->Top)) return std::nullopt;
   return fix;
 }
 

@@ -45,7 +45,7 @@ class TZRDicomMGBreastTomosynthesisImage : public TZRDicomMGImage {
 
 // How a picture has to be turned (clockwise), and mirrored after that, so that a breast lies as
 // readers expect it. `view` is a label such as "MLO", `shown` the picture's edges. In anatomical
-// position the breasts stand back to back. Nothing when the picture is right or the view unknown.
+// position the breasts stand back to back. Nothing when the view or the edges are unknown.
 struct MGOrientationFix {
   int RotationAngle = 0;
   bool HFlip = false;

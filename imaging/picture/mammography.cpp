@@ -37,8 +37,6 @@ const TZRDicomMGImage* AsMammogram(const TZRDicomImage& image) {
 
 TZRPresentationAlignment HangMammogram(const TZRDicomMGImage& image, int frame,
                                        bool in_anatomical_position, Presentation& presentation) {
-  presentation.RotationAngle = 0;
-  presentation.HFlip = false;
   const bool shows_both = ViewLabel(image) == kCleavage;
   const std::string view = shows_both ? kCleavage : MGViewCodeToLabel(image.ViewCode().Code);
   const std::string laterality = image.ImageAttribute.ImageLaterality();

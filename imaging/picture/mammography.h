@@ -13,7 +13,8 @@ const TZRDicomMGImage* AsMammogram(const TZRDicomImage& image);
 
 // Hangs a mammogram as readers compare breasts: upright by its view, and with the chest wall at the
 // side that its laterality has. In anatomical position the sides change. Returns the side at which
-// the picture lies: the middle if the laterality is unknown. An unknown view isn't turned.
+// the picture lies: the middle if the laterality is unknown. An image that doesn't tell its view or
+// its edges stays as `presentation` has it.
 TZRPresentationAlignment HangMammogram(const TZRDicomMGImage& image, int frame,
                                        bool in_anatomical_position, Presentation& presentation);
 

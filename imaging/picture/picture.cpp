@@ -65,7 +65,10 @@ TZRPicture::TZRPicture(IZRPictureOwner* owner, std::shared_ptr<TZRDicomImage> im
       entity_(pixels_) {
   TZRPSAttribute& attribute = Attached();
   if (const TZRDicomMGImage* mammogram = AsMammogram(*image_)) {
+    const TZRPSDisplayedAreaInfo stored = attribute.DisplayedAreaInfo();
     Presentation hung;
+    hung.RotationAngle = stored.RotationAngle;
+    hung.HFlip = stored.HFlip;
     Show.Alignment =
         HangMammogram(*mammogram, frame_,
                       Configuration().System().DisplayMGViewsInAnatomicalPosition.GetValue(), hung);

@@ -287,6 +287,8 @@ View::View(const LoadedImage& loaded, const TImageRequestInfo& request)
 
   presentation = ChoosePresentation(loaded, stored ? &*stored : nullptr, request, *frame);
   if (const TZRDicomMGImage* mammogram = AsMammogram(image)) {
+    presentation.RotationAngle = 0;  // whatever is stored or asked for
+    presentation.HFlip = false;
     alignment =
         HangMammogram(*mammogram, number, request.DisplayMGViewsInAnatomicalPosition, presentation);
   }

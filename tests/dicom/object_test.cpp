@@ -674,8 +674,9 @@ TEST(Mammogram, IsTurnedUntilItLiesAsExpected) {
     std::optional<MGOrientationFix> expected;
   } cases[] = {
       {"MLO", "R", true, {"H", "A", "F", "P", "", ""}, MGOrientationFix{270, false}},
-      {"MLO", "R", true, {"A", "F", "P", "H", "", ""}, std::nullopt},
-      {"MLO", "R", true, {"A", "FP", "P", "HA", "", ""}, std::nullopt},
+      {"MLO", "R", true, {"A", "F", "P", "H", "", ""}, MGOrientationFix{}},
+      {"MLO", "R", true, {"A", "FP", "P", "HA", "", ""}, MGOrientationFix{}},
+      {"MLO", "R", true, {}, std::nullopt},
       {"CC", "R", false, {"A", "L", "P", "R", "", ""}, MGOrientationFix{0, true}},
       {"CC", "L", true, {"A", "L", "P", "R", "", ""}, MGOrientationFix{180, false}},
       {"CC", "L", false, {"L", "P", "R", "A", "", ""}, MGOrientationFix{270, true}},

@@ -860,6 +860,16 @@ TEST_F(PictureTest, AMammogramStaysAsItsReaderHasTurnedIt) {
   EXPECT_EQ(open(), std::pair(0, true)) << "it came anew";
 }
 
+// Such as one of a specimen, which nobody but its reader can put right.
+TEST_F(PictureTest, AMammogramThatTellsNoViewStaysAsItIsStored) {
+  const auto image = ReadImage({.sop_class = "1.2.840.10008.5.1.4.1.1.1.2"});
+  const auto state = TZRDicomPS::CreateFromImage(*image);
+  state->PSAttribute.AttachImage(image, 0);
+  state->PSAttribute.SetRotationAngle(180);
+  const TZRPicture picture(&owner_, image, 0, state);
+  EXPECT_EQ(state->PSAttribute.DisplayedAreaInfo().RotationAngle, 180);
+}
+
 TEST_F(PictureTest, EachSliceOfABreastIsHung) {
   const auto film = ReadImage(
       {.sop_class = "1.2.840.10008.5.1.4.1.1.13.1.3", .windows = {{2048, 4096}, {2048, 4096}}});
