@@ -185,8 +185,12 @@ bool DivideName(TZRDicomName& name, const TZRDicomName& other) {
     const std::string begin = text.substr(0, end), rest = Trim(text.substr(end));
     readings.insert(readings.end(), {{begin, rest}, {rest, begin}});
   }
-  // Further names are first ones: "MARIA JOSE GARCIA" isn't Maria with the last name Jose Garcia.
-  std::ranges::stable_sort(readings, {}, [](const auto& reading) { return reading.first.size(); });
+  // The known last name may have several words. Others are first names: "MARIA JOSE GARCIA" isn't
+  // Maria with the last name Jose Garcia.
+  std::ranges::stable_sort(readings, {}, [&](const auto& reading) {
+    const std::string& last = reading.first;
+    return std::pair(!IsSpelledAlike(last, other.FamilyName), last.size());
+  });
   const auto meant = std::ranges::find_if(readings, [&](const auto& reading) {
     const auto& [last, first] = reading;
     const std::string word = first_word(first), known_word = first_word(other.GivenName);

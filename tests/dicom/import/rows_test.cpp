@@ -178,7 +178,8 @@ TEST_F(ImportRowsTest, ADeviceThatLacksLettersLeavesThemInAName) {
                                         {"MILLER^JURGEN", "MILLER^JÜRGEN"},
                                         {"MILLER LEE^JURGEN", "MILLER LEE^JÜRGEN"},
                                         {"MILLER-LEE^JURGEN", "MILLER-LEE^JÜRGEN"},
-                                        {"MILLER LEE^JURGEN", "MILLER-LEE^JÜRGEN"}}) {
+                                        {"MILLER LEE^JURGEN", "MILLER-LEE^JÜRGEN"},
+                                        {"JURGEN MILLER LEE", "MILLER-LEE^JÜRGEN"}}) {
     const auto object = MakeNewerObject(++number);
     object->PatientAttribute.PatientsName = arrives;
     Import(*object);
