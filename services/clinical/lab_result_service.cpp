@@ -43,6 +43,7 @@ const Table<TPatientLabResultInfo> kResults{
               " LEFT JOIN PROBCODES S ON S.PROBCODEID = T.SPECIMENTYPE"}};
 
 constexpr std::size_t kLoincNumberLength = 16;
+constexpr SqlName kNameInIndex = "CAST(LEFT(LONGCOMMONNAME, 64) AS VARCHAR(64)) COLLATE UNICODE_CI";
 
 class TRISPatientLabResultService : public TZRSecureRemoteADODataModule,
                                     public IRISPatientLabResultService {
@@ -109,11 +110,14 @@ class TRISPatientLabResultService : public TZRSecureRemoteADODataModule,
   }
 
  private:
+  // Read in the order of the index: to sort the thousands of names that begin with a letter would
+  // take seconds.
   TLoincInfoList LoincsCalled(const std::string& name) {
-    return Loincs({"CAST(LEFT(LONGCOMMONNAME, 64) AS VARCHAR(64)) COLLATE UNICODE_CI"
-                   " STARTING WITH ? AND LONGCOMMONNAME COLLATE UNICODE_CI STARTING WITH ?",
-                   TrimAndTruncate(name, 64), name},
-                  "LONGCOMMONNAME");
+    return Sorted(
+        Loincs({"%s STARTING WITH ? AND LONGCOMMONNAME COLLATE UNICODE_CI STARTING WITH ?",
+                kNameInIndex, TrimAndTruncate(name, 64), name},
+               kNameInIndex),
+        &TLoincInfo::LongCommonName);
   }
   TLoincInfoList Loincs(const Sql& condition, SqlName order) {
     return Rows<TLoincInfoList>(
