@@ -268,6 +268,32 @@ TEST_F(ServiceTest, AProcedureThatAProgramRecordsAgainKeepsItsDiagnoses) {
             2);
 }
 
+// They know neither the key of the new code nor that of the new physician.
+TEST_F(ServiceTest, ProgramsCorrectWhatTheyHaveRecordedByItsName) {
+  AddUser("House");
+  AddUser("Wilson");
+  const ServiceConnection admin = LogIn("admin");
+  RecordExam(admin, "1");
+  TZRCDSModule module(admin, "DBUpdateProviderService");
+  for (const auto& [provider, column, name] :
+       {std::tuple("ProcCodeProvider", "PROCCODENAME", "MR"),
+        std::tuple("DiagCodeProvider", "DIAGCODENAME", "B00"),
+        std::tuple("ImmunizationProvider", "SHORTDESC", "MMR"),
+        std::tuple("ImmunizationProvider", "MANUFACTURERNAME", "Merck"),
+        std::tuple("LabResultProvider", "PROCCODENAME", "Blood"),
+        std::tuple("LabResultProvider", "LASTNAME", "Wilson")}) {
+    TZRClientDataSet list(&module, provider);
+    list.Open({{"STUDYINSTANCEUID", "1.2.1"}, {"PATIENTID", "P1"}, {"ISSUEROFPATIENTID", ""}});
+    list.Set(column, name);
+    EXPECT_EQ(list.ApplyUpdates(), 0) << provider;
+    list.Refresh();
+    EXPECT_EQ(list->AsString(column), name) << provider;
+  }
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTLABRESULT WHERE INTERNALPHYSICIANID > 0"
+                   " AND SPECIMEN_INTERNAL_PROCCODEID > 0"),
+            1);
+}
+
 TEST_F(ServiceTest, AStudyThatSeveralProgramsRequestIsRequestedOnce) {
   constexpr int kPrograms = 8;
   Execute("INSERT INTO SERVICELIST (SERVICEID, SERVICENAME) VALUES (7, 'Archive')");
