@@ -336,8 +336,9 @@ TReportStudyInfoList ListPatientDocuments(DbClient& db, int user_id, const std::
   const auto user = user_id > 0 ? GetDetailedUserWithUserID(db, user_id) : nullptr;
   if (!user || !Rights(&*std::as_const(user)).documents) return list;
   const int patient = FindPatientOfViewer(db, patient_id, issuer, "");
+  // Whoever sees one of several linked patients sees all of them.
+  if (!SeesPatient(db, *user, patient)) return list;
   for (Study& study : ReadStudies(db, OfPatient(db, patient))) {
-    if (!SeesPatientOfStudy(db, user_id, study.id)) continue;
     AddDocuments(db, study.info,
                  {" AND S.INTERNALSTUDYID = ? AND COALESCE(R.DOCTYPEID, P.DOCTYPEID) NOT IN"
                   " (SELECT X.DOCTYPEID FROM PRIORDOCTYPELIST X) AND EXISTS(SELECT 1"
