@@ -59,10 +59,21 @@ constexpr PatientList kPatientLists[] = {
     {"Sixties", [](TPatientListQueryInfo& wanted) { wanted.AgeStart = 60, wanted.AgeEnd = 69; }},
     {"Women", [](TPatientListQueryInfo& wanted) { wanted.Gender = "F"; }},
     {"WithAnAllergy", [](TPatientListQueryInfo& wanted) { wanted.Allergy = "Nuts"; }},
+    {"ByResult",
+     [](TPatientListQueryInfo& wanted) { wanted.Option = TPatientListOptionType::plotLabResult; }},
 };
+
+constexpr const char* kResults = R"(
+  EXECUTE BLOCK AS
+  BEGIN
+    INSERT INTO PATIENTLABRESULT (INTERNALPATIENTID, TESTNAME, RESULTVALUE, TESTREPORTDATE)
+    SELECT INTERNALPATIENTID, 'TEST ' || MOD(INTERNALPATIENTID * PRIORITYVALUE, 100), 1, DATE '2023-05-01'
+      FROM PATIENTMODULE CROSS JOIN PRIORITY;
+  END)";
 
 void PageOfPatients(benchmark::State& state, const PatientList& list) {
   TheStation();
+  [[maybe_unused]] static const bool has_results = (Station::Fill(kResults), true);
   TPatientListSearchRequestInfo request;
   request.NumberOfRecords = 50;
   list.want(*request.PatientListQueryInfo);
