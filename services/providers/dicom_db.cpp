@@ -8,6 +8,7 @@
 
 #include "contract/provider_services.h"
 #include "data/access/datasnap_module.h"
+#include "data/access/or_null.h"
 #include "database/connection/retry.h"
 #include "foundation/log.h"
 #include "host/services/registration.h"
@@ -486,6 +487,31 @@ void LeaveVisit(RecordUpdate& update) {
   }
 }
 
+// The department that a study is in belongs to its former facility.
+void MoveDepartment(RecordUpdate& update) {
+  DataRow& study = update.row;
+  for (const char* column : {"INSTITUTIONNAME", "INTERNALDEPARTMENTID", "DEPARTMENTNAME"}) {
+    if (!HasColumn(study.Columns(), column)) return;
+  }
+  if (!study.IsModified(study.Index("INSTITUTIONNAME")) ||
+      study.IsModified(study.Index("INTERNALDEPARTMENTID")) ||
+      study.IsModified(study.Index("DEPARTMENTNAME"))) {
+    return;
+  }
+  const auto name =
+      Value<std::string>(update.db, {"SELECT DEPTNAME FROM DEPARTMENTS WHERE INTERNALDEPTID = ?",
+                                     study.AsInteger("INTERNALDEPARTMENTID")})
+          .value_or(study.AsString("DEPARTMENTNAME"));
+  if (name.empty()) return;
+  study.Set("DEPARTMENTNAME", name);
+  study.Set(
+      "INTERNALDEPARTMENTID",
+      OrNull(Value<int>(update.db,
+                        {"SELECT PRESENT_DEPARTMENT(PRESENT_FACILITY(?), ?) FROM RDB$DATABASE",
+                         study.AsString("INSTITUTIONNAME"), name})
+                 .value_or(0)));
+}
+
 int PatientOf(DbClient& db, const DbValue& study, const std::string& lock = {}) {
   return Value<int>(db, BoundSql{"SELECT INTERNALPATIENTID FROM PATIENTSTUDY"
                                  " WHERE INTERNALSTUDYID = ?" +
@@ -502,6 +528,7 @@ ProviderDefinition OfPatients(ProviderDefinition studies) {
         // Others may have given the study away since the row was read.
         if (update.row.State() == RowState::Modified) {
           update.noted = PatientOf(update.db, update.row.OldValue("INTERNALSTUDYID"), " WITH LOCK");
+          MoveDepartment(update);
         }
         return before && before(update);
       };

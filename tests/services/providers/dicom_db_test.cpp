@@ -111,6 +111,17 @@ TEST_F(ServiceTest, StudiesAreFoundWithTheNamesOfTheirDepartments) {
   EXPECT_EQ(known.ApplyUpdates(), 0);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE STUDYDESCRIPTION = 'Left eye'"), 1);
 
+  Execute("INSERT INTO FACILITIES (INTERNALFACILITYID, FACILITYNAME) VALUES (79, 'South')");
+  Execute(
+      "INSERT INTO DEPARTMENTS (INTERNALDEPTID, INTERNALFACILITYID, DEPTNAME)"
+      " VALUES (80, 79, 'Eyes')");
+  for (const auto& [facility, department] :
+       {std::pair("South", 80), {"Elsewhere", 0}, {"North", 78}}) {
+    known.Set("INSTITUTIONNAME", facility);
+    EXPECT_EQ(known.ApplyUpdates(), 0);
+    EXPECT_EQ(Number("SELECT COALESCE(INTERNALDEPARTMENTID, 0) FROM PATIENTSTUDY"), department);
+  }
+
   known.Set("PATIENTID", "p1");  // as an image has it
   EXPECT_EQ(known.ApplyUpdates(), 0);
   for (const char* nobody : {"nobody", ""}) {
