@@ -61,6 +61,7 @@ constexpr PrivateAttribute kAttributes[] = {
     {0x310D, 0x80, EVR_DS, "PSVOILUTCenter"},
     {0x310D, 0x90, EVR_DS, "PSVOILUTWidth"},
     {0x310D, 0xA0, EVR_US, "PSVOILUTDataBelowZero", 1, DcmVariableVM},
+    {0x310D, 0xB0, EVR_OW, "PSVOILUTWithinWindow"},
     {0x310F, 0x10, EVR_US, "ArbRotation"},
     {0x3111, 0x10, EVR_CS, "FileKind"},
     {0x3111, 0x20, EVR_CS, "TemplateFileKind"},

@@ -61,10 +61,10 @@ std::optional<TZRVOIWindow> ReadVOI(quennic::TPresentationState& state,
   if (!read.Table.HasData()) return std::nullopt;
   read.Width = read.Table.LUTEntries();
   read.Center = read.Table.LUTMinPixel + read.Width / 2;
-  const auto [center, width] = TableWindow(state, voi, attributes);
-  if (width > 0 && std::isfinite(width) && std::isfinite(center)) {
-    read.Width = width;
-    read.Center = center;
+  const quennic::DVPSTableWindow window = TableWindow(state, voi, attributes);
+  if (window.width > 0 && std::isfinite(window.width) && std::isfinite(window.center)) {
+    read.Width = window.width;
+    read.Center = window.center;
   }
   return read;
 }
@@ -94,9 +94,10 @@ void TZRPSAttribute::SetVOIWindow(const NewVOIWindow& window) {
 
   const quennic::DVPSSoftcopyVOI* current = State()->getCurrentSoftcopyVOI();
   if (current && current->lookupTable() && !window.IgnoreVOILUT) {
+    const bool has_negative_values = HasNegativeValues(Attached().ImageAttribute, frame_);
     return Edit(PSChange::Display, kRefusal, [&](quennic::TPresentationState& state) {
       SettleTableWindows(state, *this);
-      state.setTableWindow({window.Center, width}, window.ImageUIDs,
+      state.setTableWindow({window.Center, width, has_negative_values}, window.ImageUIDs,
                            static_cast<quennic::Applicability>(window.Applicability));
       const SilentChanges together(*File());  // for stations that know one for all tables
       VOILUTWindowCenter = window.Center;
@@ -155,7 +156,7 @@ void TZRPSAttribute::SetGammaVOILUT(double gamma) {
     if (state.setVOILUT(std::move(table), quennic::Applicability::CurrentImage).bad()) return false;
     const SilentChanges together(*File());
     if (is_stretched) {
-      state.setTableWindow({window->Center, window->Width}, {},
+      state.setTableWindow({window->Center, window->Width, has_negative_values}, {},
                            quennic::Applicability::CurrentImage);
       VOILUTWindowCenter = window->Center;
       VOILUTWindowWidth = window->Width;

@@ -109,6 +109,19 @@ bool LookupTable::falls() const {
   return usable() && entry(entries() - 1) < entry(0);
 }
 
+LookupTable LookupTable::over(int first, int values) const {
+  const std::vector<std::uint16_t> all = unpacked();
+  if (all.empty()) return {};
+  LookupTable table = *this;
+  table.descriptor[0] = static_cast<std::uint16_t>(values);
+  table.descriptor[1] = static_cast<std::uint16_t>(first);
+  table.data.resize(static_cast<std::size_t>(values));
+  const std::size_t last = std::max<std::size_t>(table.data.size(), 2) - 1;
+  for (std::size_t i = 0; i < table.data.size(); ++i)
+    table.data[i] = all[(i * (all.size() - 1) + last / 2) / last];
+  return table;
+}
+
 void LookupTable::reverse() {
   if (!usable()) return;
   if (!packed()) {

@@ -32,6 +32,10 @@ struct LookupTable {
   // Whether high values become low ones.
   bool falls() const;
 
+  // The same grays from `first` on, for so many values. Empty when there are fewer entries than the
+  // descriptor says.
+  LookupTable over(int first, int values) const;
+
   // Turns the order of the entries round.
   void reverse();
 

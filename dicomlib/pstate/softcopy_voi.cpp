@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <cmath>
 #include <optional>
 #include <utility>
 
@@ -64,6 +65,52 @@ void write_table_window(const DVPSTableWindow& window, DcmItem& item) {
   PutStringElement(DcmTag(width, EVR_DS), DecimalText(window.width).c_str(), &item);
 }
 
+// The table that lies over a window, beside the one that others get: its descriptor, which values
+// it is for, and its entries.
+constexpr Attribute kOwnTable[] = {{0x310D, 0x0010}, {0x310D, 0x10B0}};
+
+void write_own_table(const LookupTable& table, DcmItem& item) {
+  std::vector<std::uint16_t> words = table.descriptor;
+  words.push_back(static_cast<std::uint16_t>(table.maps_from_signed | table.is_for_unsigned << 1));
+  words.insert(words.end(), table.data.begin(), table.data.end());
+  PutStringElement(DcmTag(kOwnTable[0], EVR_LO), kTableWindowCreator, &item);
+  PutUint16ArrayElement(DcmTag(kOwnTable[1], EVR_OW), words, &item);
+}
+
+void read_own_table(LookupTable& table, DcmItem& item) {
+  Attributes own;
+  own.take_from(item, kOwnTable);
+  const auto words = own.words(kOwnTable[1]);
+  if (words.size() < 5 || !IsPrivateCreator(&item, kOwnTable[0], kTableWindowCreator)) return;
+  table.descriptor.assign(words.begin(), words.begin() + 3);
+  table.maps_from_signed = words[3] & 1;
+  table.is_for_unsigned = words[3] & 2;
+  table.data.assign(words.begin() + 4, words.end());
+}
+
+bool is_for_signed(const LookupTable& table) {
+  return table.maps_from_signed && !table.is_for_unsigned;
+}
+
+LookupTable table_for_others(const LookupTable& table, const DVPSTableWindow& window) {
+  constexpr double kLeastFirst = INT16_MIN, kMost = UINT16_MAX;
+  const double first = std::rint(window.center - window.width / 2);
+  const double values = std::rint(window.width);
+  if (!(first >= kLeastFirst && first <= kMost && values >= 2 && values <= kMost)) return table;
+  const bool is_signed = window.has_negative_values || is_for_signed(table);
+  LookupTable seen = table.over(static_cast<int>(first), static_cast<int>(values));
+  seen.maps_from_signed = first < 0 || (is_signed && first <= INT16_MAX);
+  seen.is_for_unsigned = first < 0 && !is_signed;
+  return seen.usable() ? seen : table;
+}
+
+void write_table(const LookupTable& table, const std::optional<DVPSTableWindow>& window,
+                 DcmItem& item) {
+  const LookupTable seen = window && window->width > 0 ? table_for_others(table, *window) : table;
+  seen.write(item);
+  if (seen != table) write_own_table(table, item);
+}
+
 using Transformation = std::variant<std::monostate, DVPSVOIWindow, LookupTable>;
 
 // The first window or table that an item offers; an image, or what it has for its frames.
@@ -101,19 +148,24 @@ bool have_same_values(const DVPSSoftcopyVOI& a, const DVPSSoftcopyVOI& b) {
 
 OFCondition DVPSSoftcopyVOI::read(DcmItem& item) {
   unsigned long offered = 0;
+  bool has_negative_values = false;
   while (GetSequenceItem(&item, DCM_VOILUTSequence, offered)) ++offered;
   if (auto window = read_window(item, 0)) {
     offered += FindElement(&item, DCM_WindowCenter)->getVM();
     set(std::move(*window));
   } else {
     LookupTable table;
-    if (DcmItem* voi = GetSequenceItem(&item, DCM_VOILUTSequence)) table.read(*voi);
+    DcmItem* const voi = GetSequenceItem(&item, DCM_VOILUTSequence);
+    if (voi) table.read(*voi);
     if (!table.usable())
       OFLOG_INFO(log::state_checks, "VOI without window and look-up table in presentation state");
+    has_negative_values = is_for_signed(table);
+    if (voi) read_own_table(table, *voi);
     set(std::move(table));
   }
   if (offered > 1) choices_.emplace().take_from(item, {kImages});
   table_window = read_table_window(item);
+  if (table_window) table_window->has_negative_values = has_negative_values;
   others.take_from(item, {kWindow, kTables, kImages, kTableWindow});
   return images.read(item);
 }
@@ -132,7 +184,7 @@ OFCondition DVPSSoftcopyVOI::write(DcmItem& item) {
     if (!window->function.empty())
       PutStringElement(DCM_VOILUTFunction, window->function.c_str(), &item);
   } else {
-    lookupTable()->write(*AppendSequenceItem(&item, DCM_VOILUTSequence));
+    write_table(*lookupTable(), table_window, *AppendSequenceItem(&item, DCM_VOILUTSequence));
   }
   return images.empty() ? EC_Normal : images.write(item);
 }

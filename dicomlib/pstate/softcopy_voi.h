@@ -19,16 +19,18 @@ struct DVPSVOIWindow {
   std::string function;  // "SIGMOID"; empty for a linear one
 };
 
-// The part of a table's values that is seen, stretched over all grays. A width of 0 is none.
+// The values that a table lies over, in place of its own. A width of 0 is none.
 struct DVPSTableWindow {
   double center = 0;
   double width = 0;
+  bool has_negative_values = false;  // the image, whatever the window
 };
 
 // Which values of some images are seen: a window or a look-up table.
 struct DVPSSoftcopyVOI {
   DVPSReferencedImage_PList images;
-  std::optional<DVPSTableWindow> table_window = {};  // only our own stations know it
+  // Only our own stations know it. Others get a table that was made for these values.
+  std::optional<DVPSTableWindow> table_window = {};
   OtherAttributes others = {};
 
   OFCondition read(DcmItem& item);

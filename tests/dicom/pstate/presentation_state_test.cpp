@@ -601,6 +601,25 @@ TEST_F(PresentationStateTest, OthersGetAGammaFromTheFirstValueOfTheImage) {
   }
 }
 
+// They know no window that a table lies over, and showed the picture as it was before.
+TEST_F(PresentationStateTest, OthersGetATableForTheWindowThatItLiesOver) {
+  state_.SetVOIWindow({.Center = 600, .Width = 1000});
+  state_.SetGammaVOILUT(2);
+  const std::vector<std::uint16_t> gamma = state_.VOIWindow()->Table.Entries();
+  state_.SetVOIWindow({.Center = 300, .Width = 400});
+  for (const int syntax : {QUENNIC_SYNTAX_IMPLICIT, QUENNIC_SYNTAX_EXPLICIT}) {
+    object_->SetTransferSyntax(syntax);
+    const auto sent = std::dynamic_pointer_cast<TZRDicomPS>(ReadDicomObject(object_->ToBytes()));
+    const TDicomInfo voi(sent->File(), sent->DicomInfo().GetTagSQ({0x0028, 0x3110}));
+    const TDicomInfo table(sent->File(), voi.GetTagSQ({0x0028, 0x3010}));
+    EXPECT_THAT(table.GetTagStrArray({0x0028, 0x3002}), ElementsAre("400", "100", "16"));
+
+    sent->PSAttribute.AttachImage(image_, 0);
+    EXPECT_EQ(sent->PSAttribute.VOIWindow()->Center, 300);
+    EXPECT_EQ(sent->PSAttribute.VOIWindow()->Table.Entries(), gamma) << "to be widened again";
+  }
+}
+
 TEST_F(PresentationStateTest, ChangingOneImageLeavesOthersTheWindowThatAllTablesHad) {
   const auto first = MakeImageWithTable(1), second = MakeImageWithTable(2);
   const auto object = TZRDicomPS::CreateFromImage(*first);
