@@ -1242,16 +1242,20 @@ END^
 
 -- An exam that has lost all its images, which were another one's, waits for its own again. So it does once
 -- their report has left it, too. Of two users who take the last two away at once, the second one waits here.
-CREATE OR ALTER PROCEDURE REOPEN_WITHOUT_IMAGES (STUDY INTEGER, SESSIONGUID VARCHAR(38) = NULL)
+-- With WASGROUPED, it counts as made or read only since others of the group that it has left were.
+CREATE OR ALTER PROCEDURE REOPEN_WITHOUT_IMAGES (
+  STUDY INTEGER, SESSIONGUID VARCHAR(38) = NULL, WASGROUPED BOOLEAN = FALSE)
 AS
   DECLARE PLANNED INTEGER;
 BEGIN
   EXECUTE PROCEDURE RETURN_TO_OWN_DAY(STUDY, SESSIONGUID);
   SELECT INTERNALSTUDYID FROM PATIENTSTUDY
-   WHERE INTERNALSTUDYID = :STUDY AND IMAGESSINCE IS NOT NULL
+   WHERE INTERNALSTUDYID = :STUDY
+     AND (IMAGESSINCE IS NOT NULL OR
+          (:WASGROUPED AND STATUSORDER > SYSTEM_SETTING('Ready for scan study status', 90)))
      AND STATUSORDER NOT IN (SYSTEM_SETTING('Exam InProgress study status', 100),
                              SYSTEM_SETTING('Exam Discontinued study status', 110))
-     AND STATUSORDER < SYSTEM_SETTING('READ status value', 180)
+     AND (STATUSORDER < SYSTEM_SETTING('READ status value', 180) OR :WASGROUPED)
     WITH LOCK
     INTO STUDY;
   IF (ROW_COUNT = 0 OR HAS_IMAGES(STUDY) OR IS_MEASURED(STUDY) OR HAS_READING(STUDY) OR

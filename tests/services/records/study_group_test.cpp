@@ -431,6 +431,41 @@ TEST_F(StudyGroupTest, ALongListOfStudiesChangesAtOnce) {
             kStudies);
 }
 
+TEST_F(StudyGroupTest, WhatIsSeparatedFromAnExamThatWasMadeIsStillToBeMade) {
+  const struct {
+    int before, others, together, afterwards;
+    bool has_images;
+  } cases[] = {{30, 120, 120, 30, false},    // an order
+               {30, 200, 200, 30, false},    // with a prior
+               {30, 120, 120, 120, true},    // made meanwhile
+               {120, 120, 120, 120, false},  // made, though there are no images
+               {30, 80, 80, 80, false}};     // they have arrived
+  for (int id = 10; const auto& c : cases) {
+    SCOPED_TRACE(++id);
+    AddStudy(id, 7, 30, 20);
+    const std::string number = std::to_string(id);
+    const std::string its = " FROM PATIENTSTUDY WHERE INTERNALSTUDYID = " + number;
+    Execute("UPDATE PATIENTSTUDY SET STATUSORDER = " + std::to_string(c.before) +
+            " WHERE INTERNALSTUDYID = " + number);
+    Execute("UPDATE PATIENTSTUDY SET STATUSORDER = " + std::to_string(c.others) +
+            " WHERE INTERNALSTUDYID = 1");
+    for (int i = 0; i < 2; ++i) {
+      EXPECT_EQ(groups_.GroupStudies("P7", "CITY", {"A1", "A" + number}, "").ErrorMessage, "");
+    }
+    EXPECT_EQ(Number("SELECT STATUSORDER" + its), c.together);
+    if (c.has_images) {
+      Insert("GENERALSERIES", {{"SERIESINSTANCEUID", "2." + number},
+                               {"STUDYINSTANCEUID", "1." + number},
+                               {"MODALITY", "CT"}});
+      Insert("SERIESOBJECTS",
+             {{"SOPINSTANCEUID", "3." + number}, {"SERIESINSTANCEUID", "2." + number}});
+    }
+    EXPECT_EQ(groups_.DeleteStudyGroup("1.1").ErrorMessage, "");
+    EXPECT_EQ(Number("SELECT STATUSORDER" + its), c.afterwards);
+    EXPECT_EQ(Number("SELECT STATUSORDER FROM PATIENTSTUDY WHERE INTERNALSTUDYID = 1"), c.others);
+  }
+}
+
 TEST_F(StudyGroupTest, SomeGroupWhatOthersSeparate) {
   AddUser("READER");
   Execute("UPDATE ROLELIST SET CANGROUPSTUDIES = 'Y'");
