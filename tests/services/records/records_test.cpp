@@ -575,7 +575,9 @@ TEST_F(RecordsTest, SeriesGetWhatTheyComeWithout) {
   TSeriesRecord back = there;
   back.InternalStudyID = study;
   Save(there);
-  EXPECT_EQ(clerk.SaveAndReturnUpdatedSeriesRecord(back, 0, "")->InternalStudyID, study);
+  const TSeriesRecord home = *clerk.SaveAndReturnUpdatedSeriesRecord(back, 0, "");
+  EXPECT_EQ(home.InternalStudyID, study);
+  EXPECT_EQ(home.SeriesNumber, first.SeriesNumber) << "which reports may name";
   EXPECT_THAT([&] { Save(there); }, ThrowsMessage<std::exception>(HasSubstr("moved")));
 
   form.InternalStudyID = 0;
