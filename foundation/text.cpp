@@ -30,9 +30,25 @@ bool IsAsciiLower(char c) {
   return c >= 'a' && c <= 'z';
 }
 
+// What users copy from a page or a letter comes with blanks that keep a line together, and with
+// marks for direction and breaks that nobody sees. Joiners are part of the letter before them.
+bool IsUnseen(char32_t c) {
+  if (c < 0x80) return c <= ' ';
+  return u_isUWhiteSpace(static_cast<UChar32>(c)) || c == 0x00AD || c == 0x200B || c == 0x200E ||
+         c == 0x200F || (c >= 0x202A && c <= 0x202E) || (c >= 0x2060 && c <= 0x2069) || c == 0xFEFF;
+}
+
 std::string_view TrimView(std::string_view text) {
-  while (!text.empty() && IsBlank(text.front())) text.remove_prefix(1);
-  while (!text.empty() && IsBlank(text.back())) text.remove_suffix(1);
+  for (std::size_t next = 0; !text.empty() && IsUnseen(NextCharacter(text, next)); next = 0) {
+    text.remove_prefix(next);
+  }
+  while (!text.empty()) {
+    std::size_t last = text.size() - 1;
+    while (last > 0 && (text[last] & 0xC0) == 0x80) --last;
+    std::size_t end = last;
+    if (!IsUnseen(NextCharacter(text, end)) || end != text.size()) break;
+    text.remove_suffix(end - last);
+  }
   return text;
 }
 

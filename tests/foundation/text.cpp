@@ -53,6 +53,8 @@ TEST(Text, FastStringReplace) {
 TEST(Text, CutsByCharacters) {
   EXPECT_EQ(TrimAndTruncate("  M\u00fcller\r\n", 2), "M\u00fc");
   EXPECT_EQ(TrimAndTruncate(" ab ", 5), "ab");
+  EXPECT_EQ(Trim("\uFEFF\u202D 12\u00A034\u00A0\u202C"), "12\u00A034") << "copied from a page";
+  EXPECT_EQ(Trim("\u3000\xA0\u200B"), "\xA0") << "no character";
   EXPECT_EQ(TrimAndKeepRight(" Stra\u00dfe 5 ", 3), "e 5");
   EXPECT_EQ(TrimAndKeepRight(" \u00dfe ", 2), "\u00dfe");
   EXPECT_EQ(TrimAndCopyBefore(" key%s ", "%s"), "key");

@@ -608,7 +608,7 @@ TEST_F(FacilityTest, LeavesNobodyWithoutAFacilityAndNoFileElsewhere) {
   EXPECT_THAT(refused.IntegerReturnArray, ElementsAre(ann));
   EXPECT_THAT(facilities_.GetAllUsersByFacilityIDs("Ann", {east.InternalFacilityID}), SizeIs(1));
   Execute("UPDATE USERLIST SET LASTNAME = 'Muñoz-Díaz', FIRSTNAME = 'Ann' WHERE USERNAME = 'ANN'");
-  for (const char* typed : {"munoz", "MUNOZ DIAZ", "Munoz-Diaz, A"}) {
+  for (const char* typed : {"munoz", "MUNOZ DIAZ", "Munoz-Diaz, A", "Munoz\u00A0Diaz,\u00A0A"}) {
     EXPECT_THAT(facilities_.GetAllUsersByDisplayName(typed), SizeIs(1)) << typed;
   }
   east.UserFacilityList.Add().InternalUserID = 4711;

@@ -97,7 +97,8 @@ TEST_F(StudySearchTest, EachCriterionFindsItsStudies) {
   const std::pair<const char*, Found> cases[] = {
       {R"({})", {1, 2, 3}},
       {R"({"PatientID": "% _%"})", {1, 2, 3}},
-      {R"({"PatientID": " P1 "})", {1, 2, 3}},  // an account, too
+      {R"({"PatientID": " P1 "})", {1, 2, 3}},            // an account, too
+      {R"({"PatientID": "\u200EP1\u00A0"})", {1, 2, 3}},  // copied from a page
       {R"({"PatientID": "P1", "IsRemoteQuery": true})", {1, 2}},
       {R"({"PatientID": "P1", "DoExactMatch": true})", {}},
       {R"({"PatientID": "%00"})", {1, 2, 3}},
