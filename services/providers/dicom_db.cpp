@@ -487,21 +487,29 @@ void LeaveVisit(RecordUpdate& update) {
   }
 }
 
-// The department that a study is in belongs to its former facility.
-void MoveDepartment(RecordUpdate& update) {
+// Programs know departments by their names. The one that a study is in belongs to its former
+// facility.
+void SettleDepartment(RecordUpdate& update) {
   DataRow& study = update.row;
-  for (const char* column : {"INSTITUTIONNAME", "INTERNALDEPARTMENTID", "DEPARTMENTNAME"}) {
-    if (!HasColumn(study.Columns(), column)) return;
-  }
-  if (!study.IsModified(study.Index("INSTITUTIONNAME")) ||
-      study.IsModified(study.Index("INTERNALDEPARTMENTID")) ||
-      study.IsModified(study.Index("DEPARTMENTNAME"))) {
+  const auto is_read = [&](const char* column) { return HasColumn(study.Columns(), column); };
+  const auto is_given = [&](const char* column) {
+    return is_read(column) &&
+           (study.IsStored() ? study.IsModified(study.Index(column)) : !study.IsNull(column));
+  };
+  if (!is_read("INSTITUTIONNAME") || !is_read("INTERNALDEPARTMENTID") ||
+      !is_read("DEPARTMENTNAME") || is_given("INTERNALDEPARTMENTID")) {
     return;
   }
-  const auto name =
-      Value<std::string>(update.db, {"SELECT DEPTNAME FROM DEPARTMENTS WHERE INTERNALDEPTID = ?",
-                                     study.AsInteger("INTERNALDEPARTMENTID")})
-          .value_or(study.AsString("DEPARTMENTNAME"));
+  std::string name;
+  for (const char* column : {"DEPARTMENTNAME", "DEPTNAME"}) {
+    if (is_given(column) && name.empty()) name = study.AsString(column);
+  }
+  if (name.empty() && is_given("INSTITUTIONNAME")) {
+    name = Value<std::string>(update.db, {"SELECT DEPTNAME FROM DEPARTMENTS"
+                                          " WHERE INTERNALDEPTID = ?",
+                                          study.AsInteger("INTERNALDEPARTMENTID")})
+               .value_or(study.AsString("DEPARTMENTNAME"));
+  }
   if (name.empty()) return;
   study.Set("DEPARTMENTNAME", name);
   study.Set(
@@ -528,8 +536,8 @@ ProviderDefinition OfPatients(ProviderDefinition studies) {
         // Others may have given the study away since the row was read.
         if (update.row.State() == RowState::Modified) {
           update.noted = PatientOf(update.db, update.row.OldValue("INTERNALSTUDYID"), " WITH LOCK");
-          MoveDepartment(update);
         }
+        if (update.row.State() != RowState::Deleted) SettleDepartment(update);
         return before && before(update);
       };
   studies.after_update_record = [after =

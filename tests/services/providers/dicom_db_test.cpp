@@ -112,14 +112,18 @@ TEST_F(ServiceTest, StudiesAreFoundWithTheNamesOfTheirDepartments) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY WHERE STUDYDESCRIPTION = 'Left eye'"), 1);
 
   Execute("INSERT INTO FACILITIES (INTERNALFACILITYID, FACILITYNAME) VALUES (79, 'South')");
-  Execute(
-      "INSERT INTO DEPARTMENTS (INTERNALDEPTID, INTERNALFACILITYID, DEPTNAME)"
-      " VALUES (80, 79, 'Eyes')");
-  for (const auto& [facility, department] :
-       {std::pair("South", 80), {"Elsewhere", 0}, {"North", 78}}) {
-    known.Set("INSTITUTIONNAME", facility);
+  for (const char* department : {"80, 79, 'Eyes'", "81, 79, 'Ears'", "82, 77, 'Ears'"}) {
+    Execute("INSERT INTO DEPARTMENTS (INTERNALDEPTID, INTERNALFACILITYID, DEPTNAME) VALUES (" +
+            std::string(department) + ")");
+  }
+  for (const auto& [column, name, department] :
+       {std::tuple("INSTITUTIONNAME", "South", 80), std::tuple("INSTITUTIONNAME", "Elsewhere", 0),
+        std::tuple("INSTITUTIONNAME", "North", 78), std::tuple("DEPARTMENTNAME", "ears", 82),
+        std::tuple("INSTITUTIONNAME", "South", 81)}) {
+    known.Set(column, name);
     EXPECT_EQ(known.ApplyUpdates(), 0);
-    EXPECT_EQ(Number("SELECT COALESCE(INTERNALDEPARTMENTID, 0) FROM PATIENTSTUDY"), department);
+    EXPECT_EQ(Number("SELECT COALESCE(INTERNALDEPARTMENTID, 0) FROM PATIENTSTUDY"), department)
+        << name;
   }
 
   known.Set("PATIENTID", "p1");  // as an image has it
