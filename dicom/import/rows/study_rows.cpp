@@ -66,6 +66,8 @@ class StudyStep : public ImportStep {
   void ReadTimeOfThatDay();
   bool TakesClock(Precedence precedence) const;
   void ProcessArrival();
+  bool WasReadWithOthers() const;
+  void ReadByItself();
   void PrepareForNewDay() const;
 
   void ProcessStatus(Precedence precedence);
@@ -472,7 +474,8 @@ void StudyStep::ProcessTime(Precedence precedence) {
 
 // An exam is received when its first images come, however long ago it was ordered. Its users, or
 // another station, may have told before that it is made. One that has been read had images, which
-// come back. The series of wrong images may be left when those are deleted.
+// come back, unless it was read with others. The series of wrong images may be left when those are
+// deleted.
 void StudyStep::ProcessArrival() {
   const auto& settings = Configuration().System();
   const int latest = found_.series ? settings.ReadyForScanStatusValue.GetValue()
@@ -480,11 +483,42 @@ void StudyStep::ProcessArrival() {
   // What is found on a volume came before. A header that comes ahead of its file names none.
   const bool is_arriving =
       arrival_.options.save_file || object_.SeriesObjectAttribute.VolumeID.empty();
-  if (row_.IsStored() && row_.IsNull("IMAGESSINCE") && row_.AsInteger("STATUSORDER") <= latest &&
-      is_arriving && (ShowsExam() || IsMeasurement()) && !HasImages(connection_, row_)) {
+  if (!row_.IsStored() || !row_.IsNull("IMAGESSINCE") || !is_arriving ||
+      !(ShowsExam() || IsMeasurement()) || HasImages(connection_, row_)) {
+    return;
+  }
+  if (WasReadWithOthers()) ReadByItself();
+  if (row_.AsInteger("STATUSORDER") <= latest) {
     row_.Set("IMAGESSINCE", NowUTC());
     AssignSender();  // an order may have come from elsewhere
   }
+}
+
+// Orders that are grouped are done by the images of one of them, and are read with these. The
+// others may have images of their own all the same, which nobody has seen.
+bool StudyStep::WasReadWithOthers() const {
+  const auto& settings = Configuration().System();
+  const int status = std::max(row_.AsInteger("STATUSORDER"), row_.AsInteger("EXPECTEDSTATUSORDER"));
+  if (status < settings.ReadStatusValue.GetValue() || arrival_.options.is_copy ||
+      arrival_.options.process_all || IsPriorStudy()) {
+    return false;
+  }
+  DbStatement others(connection_,
+                     "SELECT FIRST 1 1 FROM READ_TOGETHER(:STUDY)"
+                     " WHERE MEMBER <> :STUDY AND HAS_IMAGES(MEMBER)"
+                     " AND EXISTS(SELECT 1 FROM STUDYSTATUSTRANSITIONS"
+                     " WHERE INTERNALSTUDYID = :STUDY AND STATUSORDER <= :READY)");
+  others.Open({{"STUDY", row_.AsInteger("INTERNALSTUDYID")},
+               {"READY", settings.ReadyForScanStatusValue.GetValue()}});
+  return others.Fetch();
+}
+
+// As if it had only been ordered until now. The others stay read.
+void StudyStep::ReadByItself() {
+  DbStatement(connection_, "EXECUTE PROCEDURE SPLIT_STUDYGROUP(:STUDY)")
+      .Execute({{"STUDY", row_.AsInteger("INTERNALSTUDYID")}});
+  row_.Set("STATUSORDER", Configuration().System().OrderedStatusValue.GetValue());
+  row_.Set("EXPECTEDSTATUSORDER", DbValue());
 }
 
 // With its day, an exam may leave its visit. Users may be giving it one just now.

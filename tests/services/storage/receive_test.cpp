@@ -606,6 +606,37 @@ TEST_F(ReceiveTest, OrdersThatAreGroupedAreDoneByTheSameImages) {
   EXPECT_NE(Text(listed), "2024-01-31") << "separated";
 }
 
+// Its patient had to wait for the second scan, and a reader was quick.
+TEST_F(ReceiveTest, ImagesOfAnOrderAreReadAlsoIfItsGroupWasReadBeforeTheyCame) {
+  int number = 1;
+  for (const char* sender : {"", "CT1", "NOBODY"}) {
+    const auto make = [&, first = ++number](int exam) {
+      const std::string uid = "1.2.7." + std::to_string(10 * first + exam);
+      const auto image = CTImage{.StudyInstanceUID = uid, .SeriesInstanceUID = uid + ".1"}.Make();
+      image->StudyAttribute.StudyDate = ConvertDateTimeToDicomDA(Now());
+      return image;
+    };
+    Execute("DELETE FROM PATIENTSTUDY");
+    ASSERT_EQ(Receive(Bytes(*make(1)), sender).StoreStatus, kStored);
+    Execute(
+        "INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, INTERNALPATIENTID, STATUSORDER)"
+        " SELECT :UID, INTERNALPATIENTID, 20 FROM PATIENTSTUDY",
+        {{"UID", make(2)->StudyAttribute.StudyInstanceUID()}});
+    Execute(
+        "INSERT INTO STUDYGROUP (INTERNALSTUDYID, PRIMARYINTERNALSTUDYID)"
+        " SELECT INTERNALSTUDYID, (SELECT MIN(INTERNALSTUDYID) FROM PATIENTSTUDY)"
+        " FROM PATIENTSTUDY");
+    Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 200");
+    ASSERT_EQ(Receive(Bytes(*make(2)), sender).StoreStatus, kStored);
+    Execute("UPDATE RECEIVELIST SET TIMEUPDATED = DATEADD(-2 MINUTE TO TIMEUPDATED)");
+    CoReceiveService(FrontEnd()).ExecuteReceiveTimeout(100);
+    EXPECT_EQ(Text("SELECT LIST(IIF(STATUSORDER BETWEEN 120 AND 130, 'to be read', STATUSORDER))"
+                   " FROM (SELECT STATUSORDER FROM PATIENTSTUDY ORDER BY INTERNALSTUDYID)"),
+              "200,to be read")
+        << sender;
+  }
+}
+
 // As an archive sends them. Two studies each are of one exam.
 TEST_F(ReceiveTest, OfDevicesWithOneTitleTheOneThatSendsIsNamed) {
   Execute(
