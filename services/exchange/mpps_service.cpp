@@ -18,6 +18,7 @@
 #include "services/reading/study_players.h"
 #include "services/records/record_access.h"
 #include "services/records/record_save.h"
+#include "services/records/study_groups.h"
 
 namespace station {
 namespace {
@@ -297,7 +298,10 @@ class TMPPSService : public TZRSecureRemoteADODataModule, public IMPPSService {
     const auto& settings = Configuration().System();
     if (HasStep(study, "= 'IN PROGRESS'") || WasOfOtherExam(study)) return;
     if (!HasStep(study, "IS DISTINCT FROM 'DISCONTINUED'") && !IsMadeElsewhere(study)) {
-      SetStatus(study, settings.ExamDisContinuedStatusValue.GetValue(), 1 << 30);
+      const int given_up = settings.ExamDisContinuedStatusValue.GetValue();
+      SetStatus(study, given_up, 1 << 30);
+      LeaveGroupIfNotMade(*this, {GetInternalStudyIDForStudyUID(*this, study)},
+                          {"STATUSORDER", given_up});
     } else {
       const int completed = settings.ExamCompletedStatusValue.GetValue();
       if (!GoOnWithImages(study)) SetStatus(study, completed, completed);

@@ -33,6 +33,20 @@ SELECT O.SOPINSTANCEUID
  WHERE COALESCE(R.ISPATIENTLEVELDOCUMENT, P.ISPATIENTLEVELDOCUMENT) = 'N'
    AND %s AND %s AND %s AND %s AND G.INTERNALSTUDYID IN %s)";
 
+bool HasImages(DbClient& db, int study) {
+  return Value<int>(db, {"SELECT 1 FROM RDB$DATABASE WHERE HAS_IMAGES(?)", study}).has_value();
+}
+
+// Returns the status that a change brings, if studies that have it aren't made.
+std::optional<int> StatusBeforeMade(const ColumnValue& change) {
+  const auto* const status = std::get_if<std::int64_t>(&change.value.Get());
+  if (change.column.Text() != "STATUSORDER" || !status ||
+      *status >= Configuration().System().StudyCompleteStatus.GetValue()) {
+    return std::nullopt;
+  }
+  return static_cast<int>(*status);
+}
+
 }  // namespace
 
 bool IsStudyUnchanged(DbClient& db, int study, int known_version, const std::string& session_guid,
@@ -53,12 +67,31 @@ bool IsStudyUnchanged(DbClient& db, int study, int known_version, const std::str
   return true;
 }
 
+void LeaveGroupIfNotMade(DbClient& db, const IntArray& studies, const ColumnValue& change) {
+  const auto status = StatusBeforeMade(change);
+  if (!status) return;
+  const auto& settings = Configuration().System();
+  const bool is_given_up = *status == settings.CancelledStatusValue.GetValue() ||
+                           *status == settings.ExamDisContinuedStatusValue.GetValue();
+  for (const int study : studies) {
+    if (!is_given_up && HasImages(db, study)) continue;
+    const auto made = Column<IntArray>(
+        db, {"SELECT MEMBER FROM READ_TOGETHER(?) WHERE HAS_IMAGES(MEMBER)", study});
+    if (std::ranges::any_of(made, [&](int member) { return studies.IndexOf(member) < 0; })) {
+      Call(db, "SPLIT_STUDYGROUP", {{"STUDY", study}});
+    }
+  }
+}
+
 IntArray ChangeStudies(DbClient& db, const IntArray& studies, const ColumnValue& change,
                        const StudyEditor& editor, ChangeTo to) {
   RequireChangeScope(db);
+  const bool is_step_back = to == ChangeTo::Value && StatusBeforeMade(change);
+  if (is_step_back) LeaveGroupIfNotMade(db, studies, change);
   const SqlName differs = to == ChangeTo::Value ? SqlName("IS DISTINCT FROM") : SqlName("<");
   IntArray changed;
   for (const int study : WithGroupedStudies(db, studies)) {
+    if (is_step_back && studies.IndexOf(study) < 0 && HasImages(db, study)) continue;
     if (Execute(db, {"UPDATE PATIENTSTUDY SET %s = ?, LASTUPDATEUSER = ?, CHANGEDBYSESSION = ?"
                      " WHERE INTERNALSTUDYID = ? AND %s %s ?",
                      change.column, change.value, editor.user_name, editor.session_guid, study,

@@ -16,9 +16,13 @@ namespace station {
 bool IsStudyUnchanged(DbClient& db, int study, int known_version, const std::string& session_guid,
                       TDBPostResultInfo& result);
 
+// Studies that are cancelled, or are still to be made by a new status, leave their groups if others
+// there were made: they would count as read with these. Other changes do nothing here.
+void LeaveGroupIfNotMade(DbClient& db, const IntArray& studies, const ColumnValue& change);
+
 // Sets a column, such as {"STATUSORDER", 80}, in these studies and the others of their groups.
-// Skips studies that already have the value and, on request, those that have a higher one. Returns
-// those that it has changed.
+// Those that have images count as made, whatever happens to the others. Skips studies that already
+// have the value and, on request, those that have a higher one. Returns those that it has changed.
 enum class ChangeTo { Value, AtLeastValue };
 IntArray ChangeStudies(DbClient& db, const IntArray& studies, const ColumnValue& change,
                        const StudyEditor& editor, ChangeTo to = ChangeTo::Value);

@@ -385,6 +385,49 @@ TEST_F(StudyGroupTest, ExamsAreFoundByTheirNumberAndPatientAsOthersNameThem) {
   EXPECT_THAT(group, SizeIs(2));
 }
 
+// Its images would be on no list, or the other one would count as read with them.
+TEST_F(StudyGroupTest, AnExamThatWasMadeStaysSoWhateverHappensToAnother) {
+  Insert("GENERALSERIES",
+         {{"SERIESINSTANCEUID", "1.1"}, {"STUDYINSTANCEUID", "1.1"}, {"MODALITY", "CT"}});
+  Insert("SERIESOBJECTS", {{"SOPINSTANCEUID", "1.1.1"},
+                           {"SERIESINSTANCEUID", "1.1"},
+                           {"SOPCLASSUID", "1.2.840.10008.5.1.4.1.1.2"}});
+  constexpr int kCancelled = 70, kArrived = 80, kStarted = 100;
+  const struct {
+    std::vector<std::string> exams;
+    int status, first_after, second_after, grouped;
+    bool is_by_number = false;
+  } cases[] = {{{"2"}, kCancelled, 120, kCancelled, 0},
+               {{"2"}, kArrived, 120, kArrived, 0},
+               {{"1"}, kCancelled, kCancelled, kCancelled, 2},  // it was to be done by these images
+               {{"1"}, kStarted, kStarted, kStarted, 2},
+               {{"1", "2"}, kCancelled, kCancelled, kCancelled, 2},
+               {{"2"}, kCancelled, 120, kCancelled, 0, true},
+               {{"1", "2"}, kCancelled, kCancelled, kCancelled, 2, true}};
+  for (const auto& each : cases) {
+    Execute("DELETE FROM STUDYGROUP");
+    Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 120");
+    groups_.GroupStudies("P7", "CITY", {"A1", "A2"}, "");
+    StringArray named, affected;
+    for (const std::string& exam : each.exams) {
+      named.push_back((each.is_by_number ? "A" : "1.") + exam);
+    }
+    if (each.is_by_number) {
+      groups_.SetAccessionNumberListStatusOrder("P7", "CITY", named, each.status, "", "", affected);
+    } else {
+      groups_.SetStudyListStatusOrder(named, each.status, "", "", true);
+    }
+    const auto number = &each - cases;
+    EXPECT_EQ(Number("SELECT STATUSORDER FROM PATIENTSTUDY WHERE INTERNALSTUDYID = 1"),
+              each.first_after)
+        << number;
+    EXPECT_EQ(Number("SELECT STATUSORDER FROM PATIENTSTUDY WHERE INTERNALSTUDYID = 2"),
+              each.second_after)
+        << number;
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYGROUP"), each.grouped) << number;
+  }
+}
+
 // Its end would never be told to an exam that has left the group by then.
 TEST_F(StudyGroupTest, TheTransmissionOfOneExamIsNotThatOfTheOthers) {
   AddStudy(5, 7, 20, 10);
