@@ -47,6 +47,12 @@ std::optional<int> StatusBeforeMade(const ColumnValue& change) {
   return static_cast<int>(*status);
 }
 
+bool IsRead(const ColumnValue& change) {
+  const auto* const status = std::get_if<std::int64_t>(&change.value.Get());
+  return change.column.Text() == "STATUSORDER" && status &&
+         *status >= Configuration().System().ReadStatusValue.GetValue();
+}
+
 }  // namespace
 
 bool IsStudyUnchanged(DbClient& db, int study, int known_version, const std::string& session_guid,
@@ -83,11 +89,25 @@ void LeaveGroupIfNotMade(DbClient& db, const IntArray& studies, const ColumnValu
   }
 }
 
+void PartFromAwaited(DbClient& db, int study) {
+  if (!HasImages(db, study)) return;
+  for (const int awaited : Column<IntArray>(
+           db, {"SELECT T.MEMBER FROM READ_TOGETHER(?) T"
+                " JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = T.MEMBER"
+                " WHERE S.STATUSORDER < ? AND NOT HAS_IMAGES(T.MEMBER)",
+                study, Configuration().System().TransmitionInProgressStatusValue.GetValue()})) {
+    Call(db, "SPLIT_STUDYGROUP", {{"STUDY", awaited}});
+  }
+}
+
 IntArray ChangeStudies(DbClient& db, const IntArray& studies, const ColumnValue& change,
                        const StudyEditor& editor, ChangeTo to) {
   RequireChangeScope(db);
   const bool is_step_back = to == ChangeTo::Value && StatusBeforeMade(change);
   if (is_step_back) LeaveGroupIfNotMade(db, studies, change);
+  if (IsRead(change)) {
+    for (const int study : studies) PartFromAwaited(db, study);
+  }
   const SqlName differs = to == ChangeTo::Value ? SqlName("IS DISTINCT FROM") : SqlName("<");
   IntArray changed;
   for (const int study : WithGroupedStudies(db, studies)) {

@@ -20,6 +20,10 @@ bool IsStudyUnchanged(DbClient& db, int study, int known_version, const std::str
 // there were made: they would count as read with these. Other changes do nothing here.
 void LeaveGroupIfNotMade(DbClient& db, const IntArray& studies, const ColumnValue& change);
 
+// Has the studies that are still to be made leave the group of one that is being read: nobody has
+// seen them.
+void PartFromAwaited(DbClient& db, int study);
+
 // Sets a column, such as {"STATUSORDER", 80}, in these studies and the others of their groups.
 // Those that have images count as made, whatever happens to the others. Skips studies that already
 // have the value and, on request, those that have a higher one. Returns those that it has changed.

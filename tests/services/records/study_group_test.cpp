@@ -426,6 +426,12 @@ TEST_F(StudyGroupTest, AnExamThatWasMadeStaysSoWhateverHappensToAnother) {
         << number;
     EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYGROUP"), each.grouped) << number;
   }
+
+  groups_.GroupStudies("P7", "CITY", {"A1", "A2"}, "");
+  Execute("UPDATE PATIENTSTUDY SET STATUSORDER = DECODE(INTERNALSTUDYID, 1, 120, 20)");
+  groups_.SetStudyListStatusOrderHigher({"1.1"}, 180, "", "", true);
+  EXPECT_EQ(Number("SELECT STATUSORDER FROM PATIENTSTUDY WHERE INTERNALSTUDYID = 2"), 20)
+      << "nobody has read the one that is still to be made";
 }
 
 // Its end would never be told to an exam that has left the group by then.
