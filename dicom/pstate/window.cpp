@@ -94,7 +94,7 @@ void TZRPSAttribute::SetVOIWindow(const NewVOIWindow& window) {
 
   const quennic::DVPSSoftcopyVOI* current = State()->getCurrentSoftcopyVOI();
   if (current && current->lookupTable() && !window.IgnoreVOILUT) {
-    const bool has_negative_values = HasNegativeValues(Attached().ImageAttribute, frame_);
+    const bool has_negative_values = image_ && HasNegativeValues(image_->ImageAttribute, frame_);
     return Edit(PSChange::Display, kRefusal, [&](quennic::TPresentationState& state) {
       SettleTableWindows(state, *this);
       state.setTableWindow({window.Center, width, has_negative_values}, window.ImageUIDs,

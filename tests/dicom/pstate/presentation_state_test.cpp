@@ -620,6 +620,16 @@ TEST_F(PresentationStateTest, OthersGetATableForTheWindowThatItLiesOver) {
   }
 }
 
+TEST_F(PresentationStateTest, ATableForAllImagesGetsAWindowWithoutAnyOfThem) {
+  const auto image = MakeImageWithTable(1);
+  const auto object = TZRDicomPS::CreateFromImage(*image);
+  object->PSAttribute.DetachImage();
+  object->PSAttribute.SetVOIWindow(
+      {.Center = 60, .Width = 10, .Applicability = QUENNIC_ALL_IMAGES});
+  object->PSAttribute.AttachImage(image, 0);
+  EXPECT_EQ(object->PSAttribute.VOIWindow()->Center, 60);
+}
+
 TEST_F(PresentationStateTest, ChangingOneImageLeavesOthersTheWindowThatAllTablesHad) {
   const auto first = MakeImageWithTable(1), second = MakeImageWithTable(2);
   const auto object = TZRDicomPS::CreateFromImage(*first);
