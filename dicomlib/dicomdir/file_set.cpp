@@ -57,6 +57,18 @@ FileSet::FileSet(const std::filesystem::path& folder, const char* id)
   if (read.bad()) throw std::runtime_error("cannot read " + file_.string() + ": " + read.text());
   createNewElements(id);  // those that are missing
   convertLinearToTree();
+  Place place{&getRootRecord()};
+  find_files(place);
+}
+
+void FileSet::find_files(Place& place) {
+  for_each_record(*place.back(), [&](DcmDirectoryRecord& record, E_DirRecType) {
+    place.push_back(&record);
+    const std::string id = stored_text(record, DCM_ReferencedFileID);
+    if (!id.empty()) files_.emplace(id, place);
+    find_files(place);
+    place.pop_back();
+  });
 }
 
 std::filesystem::path FileSet::named(std::string_view listed) {
@@ -93,15 +105,52 @@ bool FileSet::add(const std::filesystem::path& path, const std::string& id) {
   const ListedFile file{object, path, id};
   const std::string sop_class = stored_text(object.meta(), DCM_MediaStorageSOPClassUID);
 
-  DcmDirectoryRecord* patient = below(getRootRecord()).find_or_add(ERT_Patient, file);
-  if (!patient) return false;
-  if (sop_class == UID_RETIRED_DetachedPatientManagementMetaSOPClass)
-    return patient->assignToSOPFile(id.c_str(), OFFilename(path.c_str())).good();
-  DcmDirectoryRecord* study = below(*patient).find_or_add(ERT_Study, file);
-  if (!study) return false;
-  if (sop_class == kWordReportSOPClassUID) return below(*study).find_or_add(ERT_Private, file);
-  DcmDirectoryRecord* series = below(*study).find_or_add(ERT_Series, file);
-  return series && below(*series).find_or_add(record_type(sop_class).value_or(ERT_Image), file);
+  std::vector<E_DirRecType> types = {ERT_Patient};
+  const bool is_patient = sop_class == UID_RETIRED_DetachedPatientManagementMetaSOPClass;
+  if (sop_class == kWordReportSOPClassUID)
+    types.insert(types.end(), {ERT_Study, ERT_Private});
+  else if (!is_patient)
+    types.insert(types.end(), {ERT_Study, ERT_Series, record_type(sop_class).value_or(ERT_Image)});
+  Place place = find_or_add(file, types);
+  if (!place.back()) return false;
+  if (is_patient) return place.back()->assignToSOPFile(id.c_str(), OFFilename(path.c_str())).good();
+
+  const std::string name = stored_text(*place.back(), DCM_ReferencedFileID);
+  const auto known = files_.find(name);
+  if (known != files_.end() && known->second == place) correct(place, object.dataset());
+  if (name != id) {  // until now
+    remove(place);
+    place = find_or_add(file, types);
+  }
+  const auto former = files_.find(id);
+  if (former != files_.end() && former->second != place) remove(former->second);
+  files_.insert_or_assign(id, place);
+  return true;
+}
+
+// The last one is null when the object lacks what a record needs.
+FileSet::Place FileSet::find_or_add(const ListedFile& file,
+                                    const std::vector<E_DirRecType>& types) {
+  Place place{&getRootRecord()};
+  for (auto type = types.begin(); type != types.end() && place.back(); ++type)
+    place.push_back(below(*place.back()).find_or_add(*type, file));
+  return place;
+}
+
+void FileSet::correct(const Place& place, Dataset& dataset) {
+  for (std::size_t i = 1; i + 1 < place.size(); ++i)
+    if (corrected_.insert(place[i]).second) correct_record(*place[i], dataset);
+}
+
+// The record of a file, and those above it that have no other one.
+void FileSet::remove(Place place) {
+  const auto file = files_.find(stored_text(*place.back(), DCM_ReferencedFileID));
+  if (file != files_.end() && file->second == place) files_.erase(file);
+  for (; place.size() > 1 && place.back()->cardSub() == 0; place.pop_back()) {
+    siblings_.erase(place.back());
+    corrected_.erase(place.back());
+    below(*place[place.size() - 2]).remove(*place.back());
+  }
 }
 
 OFCondition FileSet::save() {

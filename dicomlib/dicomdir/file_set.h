@@ -6,6 +6,8 @@
 #include <string>
 #include <string_view>
 #include <unordered_map>
+#include <unordered_set>
+#include <vector>
 
 #include "dcmtk/config/osconfig.h"
 #include "dcmtk/dcmdata/dcdicdir.h"
@@ -16,6 +18,7 @@
 namespace quennic {
 
 class DataObject;
+class Dataset;
 
 // The DICOMDIR of a folder.
 class FileSet final : private DcmDicomDir {
@@ -25,6 +28,8 @@ class FileSet final : private DcmDicomDir {
   FileSet(const std::filesystem::path& folder, const char* id);
 
   // Adds the records of a file that lies in the file-set under `id`, as far as they are missing.
+  // What lay there before, such as the same image of a wrong patient, is listed no more. An object
+  // that comes again also tells what has been corrected of its patient, study and series.
   bool add(const std::filesystem::path& file, const std::string& id);
 
   // Replaces the DICOMDIR file.
@@ -42,11 +47,19 @@ class FileSet final : private DcmDicomDir {
 
   Siblings& below(DcmDirectoryRecord& parent);
 
+  using Place = std::vector<DcmDirectoryRecord*>;  // from the root down to the record of a file
+  void find_files(Place& place);
+  Place find_or_add(const ListedFile& file, const std::vector<E_DirRecType>& types);
+  void correct(const Place& place, Dataset& dataset);
+  void remove(Place place);
+
   std::filesystem::path folder_;
   using Names = std::unordered_map<std::string, std::string>;  // by the same in capitals
   std::map<std::filesystem::path, Names> names_;               // of the folders that were read
   std::filesystem::path file_;                                 // the DICOMDIR
   std::unordered_map<DcmDirectoryRecord*, Siblings> siblings_;
+  std::unordered_map<std::string, Place> files_;       // by their ID
+  std::unordered_set<DcmDirectoryRecord*> corrected_;  // by the first file, as new ones are made
 };
 
 // How a DICOMDIR writes the path of a file: "C:\DISC\im-1.dcm" is DISC\IM1DCM.

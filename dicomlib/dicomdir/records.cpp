@@ -5,6 +5,7 @@
 #include <memory>
 
 #include "dcmtk/dcmdata/dctk.h"
+#include "dicomlib/charset.h"
 #include "dicomlib/codec/icons.h"
 #include "dicomlib/data_object.h"
 #include "dicomlib/item_access.h"
@@ -199,6 +200,22 @@ std::unique_ptr<DcmDirectoryRecord> build_record(E_DirRecType type, const Listed
   if (type == ERT_SRDocument || type == ERT_KeyObjectDoc) copy_concept_modifiers(dataset, *record);
   UncompressIcons(*record, QUENNIC_SYNTAX_EXPLICIT);
   return record;
+}
+
+void correct_record(DcmDirectoryRecord& record, Dataset& dataset) {
+  const std::vector<DcmTagKey>& tags = attributes_of(record.getRecordType());
+  const auto stays = [&](const DcmTagKey& tag) { return stored_text(dataset, tag).empty(); };
+  const auto set_of = [](DcmItem& item) { return stored_text(item, DCM_SpecificCharacterSet); };
+  if (set_of(record) != set_of(dataset)) {
+    if (std::any_of(tags.begin(), tags.end(), [&](const DcmTagKey& tag) {
+          return stays(tag) && !is_plain(stored_text(record, tag));
+        }))
+      return;
+    record.findAndDeleteElement(DCM_SpecificCharacterSet);
+    copy(dataset, DCM_SpecificCharacterSet, record);
+  }
+  for (const DcmTagKey& tag : tags)
+    if (!stays(tag)) put(record, tag, stored_text(dataset, tag));
 }
 
 std::string stored_text(DcmItem& item, const DcmTagKey& tag) {

@@ -13,6 +13,7 @@
 namespace quennic {
 
 class DataObject;
+class Dataset;
 
 // A DICOM file to be listed in a DICOMDIR.
 struct ListedFile {
@@ -33,6 +34,9 @@ DcmTagKey ordering_of(E_DirRecType type);
 
 // A new record of this kind with all that it tells. Null when the object lacks what it needs.
 std::unique_ptr<DcmDirectoryRecord> build_record(E_DirRecType type, const ListedFile& file);
+
+// Has the record of a patient, study or series tell what this object does, which is newer.
+void correct_record(DcmDirectoryRecord& record, Dataset& dataset);
 
 // A value of the item itself as it is stored, empty when it is absent.
 std::string stored_text(DcmItem& item, const DcmTagKey& tag);

@@ -129,4 +129,12 @@ DcmDirectoryRecord* Siblings::find_or_add(E_DirRecType type, const ListedFile& f
   return &added;
 }
 
+void Siblings::remove(DcmDirectoryRecord& record) {
+  auto place = places_.begin();
+  for (DcmDirectoryRecord* other = nullptr; (other = parent_.nextSub(other)) != &record;) ++place;
+  places_.erase(place);
+  std::erase_if(records_, [&](const auto& known) { return known.second == &record; });
+  delete parent_.removeSub(&record);
+}
+
 }  // namespace quennic

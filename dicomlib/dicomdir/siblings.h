@@ -23,6 +23,9 @@ class Siblings {
   // missing one is made and put in its place by number. Null when the object lacks what it needs.
   DcmDirectoryRecord* find_or_add(E_DirRecType type, const ListedFile& file);
 
+  // Deletes one of them.
+  void remove(DcmDirectoryRecord& record);
+
  private:
   struct Place {
     DcmTagKey ordering;

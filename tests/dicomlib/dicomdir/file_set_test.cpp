@@ -123,6 +123,35 @@ TEST_F(FileSet, KnowsAPatientWhoseIdADeviceHasFilledUpWithAZero) {
   EXPECT_EQ(list(0x0010, 0x0020), (Lines{"10 471", "15 471", "14 471", "4 471"}));
 }
 
+// An exam is exported, corrected, and exported once more to the same folder.
+TEST_F(FileSet, ListsNothingThatWasReplaced) {
+  const auto set_of = [](std::string_view name) {
+    return name.find("ö") == name.npos ? "" : "ISO_IR 192";
+  };
+  const auto export_as = [&](const char* id, const char* name, const char* first,
+                             const char* last) {
+    reopen();
+    for (const auto& [file, uid] : {std::pair{"IM1", first}, {"IM2", last}})
+      add(file, {{{0x0010, 0x0020}, id},
+                 {{0x0010, 0x0010}, name},
+                 {{0x0008, 0x0005}, set_of(name)},
+                 {{0x0008, 0x0018}, uid}});
+    Lines lines = list(0x0010, 0x0010);
+    for (const std::string& line : list(0x0004, 0x1511)) lines.push_back(line);
+    return std::vector(lines.begin() + 3, lines.end());
+  };
+  const auto expected = [](const std::string& name, const char* first, const char* last) {
+    return Lines{"4 " + name, "4 " + name, "10 ", "15 ", "14 ", first, last};
+  };
+  export_as("4711", "Do^Jane", "1.4.1", "1.4.2");
+  for (const char* name : {"Döe^Jane", "Doe^Jane"})
+    EXPECT_EQ(export_as("4711", name, "1.4.1", "1.4.2"), expected(name, "4 1.4.1", "4 1.4.2"));
+  EXPECT_EQ(export_as("12", "Roe^Ann", "1.4.1", "1.4.2"),
+            expected("Roe^Ann", "4 1.4.1", "4 1.4.2"));
+  EXPECT_EQ(export_as("12", "Roe^Ann", "1.4.2", "1.4.3"),
+            expected("Roe^Ann", "4 1.4.2", "4 1.4.3"));
+}
+
 TEST_F(FileSet, GivesEachKindItsRecord) {
   struct Case {
     const char *sop_class, *record;
