@@ -7,6 +7,7 @@
 #include "data/storage/backup_volume.h"
 #include "foundation/files.h"
 #include "foundation/log.h"
+#include "platform/parallel.h"
 
 namespace station {
 namespace {
@@ -128,11 +129,11 @@ void ProcessDirectory(const TZRFileSystem& volumes, TZRFileOperation operation,
 }
 
 void CopyFiles(const TZRFileSystem& volumes, std::vector<TZRDICOMFileSystem::FileMove>& copies) {
+  ParallelFor(static_cast<int>(copies.size()), [&](int i) {
+    copies[i].DstVolumeID = PerformFileOperation(volumes, foCopy, copies[i]);
+  });
   LinkedFolders linked;
-  for (TZRDICOMFileSystem::FileMove& copy : copies) {
-    copy.DstVolumeID = PerformFileOperation(volumes, foCopy, copy);
-    linked.Add(volumes, copy);
-  }
+  for (const TZRDICOMFileSystem::FileMove& copy : copies) linked.Add(volumes, copy);
   linked.Sync();
 }
 

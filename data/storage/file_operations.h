@@ -28,6 +28,7 @@ void ProcessDirectory(const TZRFileSystem& volumes, TZRFileOperation operation,
                       std::string_view source, std::string_view destination,
                       TZRDICOMFileSystem::FileMoves& done);
 
+// Copies several files side by side, as somebody waits, and an account takes its time for each.
 void CopyFiles(const TZRFileSystem& volumes, std::vector<TZRDICOMFileSystem::FileMove>& copies);
 
 }  // namespace station
