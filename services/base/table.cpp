@@ -13,6 +13,7 @@
 #include "foundation/dates.h"
 #include "foundation/text.h"
 #include "platform/firebird.h"
+#include "platform/fold_case.h"
 #include "services/base/refused_value.h"
 
 namespace station {
@@ -39,7 +40,7 @@ T& In(Record& record, const Member& member) {
 }
 
 DbValue StoredText(const std::string& text, const TableDefinition::Cut& cut) {
-  std::string stored = ReplaceNullChars(text, ' ');
+  std::string stored = ComposeLetters(ReplaceNullChars(text, ' '));
   if (cut.width > 0) {
     stored = cut.keep == TableDefinition::Keep::End ? TrimAndKeepRight(stored, cut.width)
                                                     : TrimAndTruncate(stored, cut.width);

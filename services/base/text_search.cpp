@@ -8,6 +8,7 @@
 
 #include "contract/tessarondelrodltypes.h"
 #include "foundation/text.h"
+#include "platform/fold_case.h"
 #include "platform/unicode.h"
 #include "services/base/rows.h"
 
@@ -137,7 +138,7 @@ Sql SearchSpelling(const Sql& column, const std::string& text, Accents accents, 
 }  // namespace
 
 Sql SearchText(const Sql& column, std::string_view text, Match match) {
-  const std::string value = TrimAndTruncate(text, kLongestSearched);
+  const std::string value = TrimAndTruncate(ComposeLetters(text), kLongestSearched);
   if (value.find_first_not_of("%_ \t\r\n") == value.npos) return {};
   if (value.find('%') == value.npos) {
     const bool whole = match == Match::Whole;
@@ -170,7 +171,7 @@ Sql HadNumber(DbClient& db, const Sql& patient_column, std::string_view number,
 }
 
 Sql SearchName(const Sql& column, std::string_view text, Accents accents, Match match) {
-  const std::string typed = TrimAndTruncate(text, kLongestSearched);
+  const std::string typed = TrimAndTruncate(ComposeLetters(text), kLongestSearched);
   if (Letters(typed).find_first_not_of("%_") == typed.npos) {  // "." for a missing name
     return SearchText({"%s COLLATE UNICODE_CI_AI", column}, typed, match);
   }

@@ -578,6 +578,8 @@ TEST_F(RegistrationTest, BlanksAroundAnIDMeanNothing) {
   const int ruth = arrives(" k1", "Ruth");
   EXPECT_NE(ruth, jane);
   EXPECT_EQ(arrives(" k1", "Ruth"), ruth) << "is known when she comes again";
+  arrives("K2", "Jo\u0308rg");
+  EXPECT_THAT(desk_.GetPatientList("Unknown", "Jörg"), SizeIs(1)) << "copied from a PDF";
 
   Patient typed, found;
   typed.LastName = "Unknown";

@@ -121,6 +121,7 @@ TEST_F(StudySearchTest, EachCriterionFindsItsStudies) {
       {R"({"PatientName": {"LastName": "O'N"}})", {3}},
       {R"({"PatientName": {"LastName": "M%r", "FirstName": "Ann"}})", {1, 2}},
       {R"({"PatientName": {"LastName": "muller"}})", {}},
+      {R"({"PatientName": {"LastName": "Mu\u0308ller"}})", {1, 2}},  // copied from a PDF
       {R"({"PatientName": {"LastName": "O'Neil"}, "IsEmergencyAccessQuery": true})", {3}},
       {R"({"DateOfBirth": "1980-05-17"})", {1, 2}},
       {R"({"Room": "WARD 1"})", {3}},
