@@ -198,10 +198,8 @@ TRISResourceInfoList ReadResourcesOfFacility(DbClient& db, int facility) {
 }
 
 int FindDepartment(DbClient& db, const std::string& facility, const std::string& name) {
-  return Value<int>(db, {"SELECT FIRST 1 D.INTERNALDEPTID FROM DEPARTMENTS D JOIN FACILITIES F"
-                         " ON F.INTERNALFACILITYID = D.INTERNALFACILITYID"
-                         " WHERE UPPER(F.FACILITYNAME) = ? AND UPPER(D.DEPTNAME) = ?",
-                         ZRUpperCase(facility), ZRUpperCase(Trim(name))})
+  return Value<int>(db, {"SELECT PRESENT_DEPARTMENT(PRESENT_FACILITY(?), ?) FROM RDB$DATABASE",
+                         TrimAndTruncate(facility, 64), TrimAndTruncate(name, 64)})
       .value_or(-1);
 }
 

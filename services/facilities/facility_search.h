@@ -45,7 +45,7 @@ TFacilitySummaryList FindAssignableFacilities(DbClient& db, const std::string& t
 TUserFacilityArray ReadUsersOfFacility(DbClient& db, int facility, const std::string& name);
 TRISResourceInfoList ReadResourcesOfFacility(DbClient& db, int facility);
 
-// Returns the department that the facility calls so, or -1.
+// Returns the department that the facility calls so, or called so before, or -1.
 int FindDepartment(DbClient& db, const std::string& facility, const std::string& name);
 
 // The names that these facilities have now, each once. Sessions, forms and lists that were opened

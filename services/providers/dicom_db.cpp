@@ -14,6 +14,7 @@
 #include "host/services/registration.h"
 #include "services/base/rows.h"
 #include "services/billing/charges.h"
+#include "services/facilities/facility_search.h"
 #include "services/providers/needed_rows.h"
 
 namespace station {
@@ -514,10 +515,7 @@ void SettleDepartment(RecordUpdate& update) {
   study.Set("DEPARTMENTNAME", name);
   study.Set(
       "INTERNALDEPARTMENTID",
-      OrNull(Value<int>(update.db,
-                        {"SELECT PRESENT_DEPARTMENT(PRESENT_FACILITY(?), ?) FROM RDB$DATABASE",
-                         study.AsString("INSTITUTIONNAME"), name})
-                 .value_or(0)));
+      OrNull(std::max(FindDepartment(update.db, study.AsString("INSTITUTIONNAME"), name), 0)));
 }
 
 int PatientOf(DbClient& db, const DbValue& study, const std::string& lock = {}) {

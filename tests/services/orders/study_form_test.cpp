@@ -660,12 +660,13 @@ TEST_F(StudyFormTest, AFormLeavesAloneWhatItsUserHasNotChanged) {
 }
 
 TEST_F(StudyFormTest, ADepartmentIsTheOneThatTheUserHasTyped) {
-  for (const auto& [key, name] : {std::pair{4, "CT"}, {5, "MR"}}) {
+  for (const auto& [key, name] : {std::pair{4, "CT"}, {5, "Magnet"}}) {
     Insert("DEPARTMENTS", {{"INTERNALDEPTID", key}, {"DEPTNAME", name}, {"INTERNALFACILITYID", 1}});
   }
+  Execute("UPDATE DEPARTMENTS SET DEPTNAME = 'MR' WHERE INTERNALDEPTID = 5");
   AddStudy(1, "P1", {{"INSTITUTIONNAME", "North"}, {"INTERNALDEPARTMENTID", 4}});
   for (const auto& [typed, key] :
-       {std::pair{"mr", 5}, {"", 5}, {"Ward", -1}, {"ct", 4}, {"Ward 3", -1}}) {
+       {std::pair{"mr", 5}, {"", 5}, {"Ward", -1}, {"magnet", 5}, {"ct", 4}, {"Ward 3", -1}}) {
     Study study = forms_.GetStudyInfo(Uid(1));
     study.DepartmentName = typed;
     const Study sent = study;
