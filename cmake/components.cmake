@@ -94,15 +94,10 @@ function(station_tests folder)
   include(${folder}/tests.cmake OPTIONAL)
   # A registry that can only live in memory: no test reads or changes the settings of this machine.
   set(registry STATION_REGISTRY=/dev/null/registry)
-  if(STATION_SANITIZE)
-    set(suites ${CMAKE_CURRENT_BINARY_DIR}/suites_of_${folder}.cmake)
-    file(GENERATE OUTPUT ${suites} CONTENT "include([[${CMAKE_CURRENT_SOURCE_DIR}/suites.cmake]])
-add_suites([[$<TARGET_FILE:test_${folder}>]] ${registry})\n")
-    set_property(DIRECTORY APPEND PROPERTY TEST_INCLUDE_FILES ${suites})
-  else()
-    gtest_discover_tests(test_${folder} DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60
-      PROPERTIES TIMEOUT 300 ENVIRONMENT ${registry})
-  endif()
+  set(tests ${CMAKE_CURRENT_BINARY_DIR}/tests_of_${folder}.cmake)
+  file(GENERATE OUTPUT ${tests} CONTENT "include([[${CMAKE_CURRENT_SOURCE_DIR}/tests.cmake]])
+add_tests_of([[$<TARGET_FILE:test_${folder}>]] ${registry})\n")
+  set_property(DIRECTORY APPEND PROPERTY TEST_INCLUDE_FILES ${tests})
 endfunction()
 
 # station_header_test(TARGET): has TARGET include every header of the layers in one source, where

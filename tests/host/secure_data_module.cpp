@@ -391,9 +391,11 @@ void CutConnections(int port) {
 // A connection that was cut off fails the one call that finds out, and loses no change that was
 // answered. The next call has a new one.
 TEST_F(SecureDataModuleTest, ACutConnectionFailsOneCall) {
-  const std::string server = DatabaseName("");  // host/port:
-  if (server.empty()) GTEST_SKIP() << "The engine in this process has no connections to cut off";
-  const int port = std::stoi(server.substr(server.find('/') + 1));
+  if (!std::getenv("STATION_TEST_SERVER")) {
+    GTEST_SKIP() << "The engine in this process has no connections to cut off";
+  }
+  const std::string name = database.Name();  // host/port:file
+  const int port = std::stoi(name.substr(name.find('/') + 1));
   constexpr int kConnections = 3;
   Serve({}, 5);
   GetADODBPool()->SetMaxConnections(kConnections);

@@ -129,18 +129,11 @@ class ServedStation {
   }
 
   // While the station is down.
-  void Change(const std::string& sql) {
-    DbConnection connection({.login = database_->Login()});
-    connection.Open();
-    DbStatement(connection, sql).Execute();
-  }
-  std::string Read(const std::string& sql) {
-    DbConnection connection({.login = database_->Login()});
-    connection.Open();
-    return ReadRows(connection, sql);
-  }
+  void Change(const std::string& sql) { DbStatement(Database(), sql).Execute(); }
+  std::string Read(const std::string& sql) { return ReadRows(Database(), sql); }
 
   void Start() {
+    while_down_.reset();
     const std::string program = GetProcessModuleFileName().parent_path() / "station_server";
     const std::string port = std::to_string(port_.Number());
     process_ = fork();
@@ -175,6 +168,7 @@ class ServedStation {
     while (Read("SELECT COUNT(*) FROM MON$ATTACHMENTS WHERE MON$SYSTEM_FLAG = 0") != "1") {
       std::this_thread::sleep_for(std::chrono::milliseconds(100));
     }
+    while_down_.reset();  // which writes its pages
   }
   void CutLink() { link_.Cut(); }
   int ImagesFromOthers() const { return link_.Images(); }
@@ -232,9 +226,20 @@ class ServedStation {
            item + "', " + value + ") MATCHING (USERNAME, ITEM)");
   }
 
+  // To open and close one takes longer than most of what is done with it.
+  DbConnection& Database() {
+    if (!while_down_) {
+      while_down_ =
+          std::make_unique<DbConnection>(DbConnectionOptions{.login = database_->Login()});
+      while_down_->Open();
+    }
+    return *while_down_;
+  }
+
   const std::string title_;
   const TempFolder locks_;
   const std::shared_ptr<const TestDatabase> database_;
+  std::unique_ptr<DbConnection> while_down_;
   const ReservedPort port_;
   Link link_{port_.Number()};
   pid_t process_ = 0;
