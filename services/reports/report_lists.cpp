@@ -336,9 +336,11 @@ TReportStudyInfoList ListPatientDocuments(DbClient& db, int user_id, const std::
   const auto user = user_id > 0 ? GetDetailedUserWithUserID(db, user_id) : nullptr;
   if (!user || !Rights(&*std::as_const(user)).documents) return list;
   const int patient = FindPatientOfViewer(db, patient_id, issuer, "");
-  // Whoever sees one of several linked patients sees all of them.
-  if (!SeesPatient(db, *user, patient)) return list;
-  for (Study& study : ReadStudies(db, OfPatient(db, patient))) {
+  std::vector<Study> studies = ReadStudies(db, OfPatient(db, patient));
+  // Whoever sees the studies of one of several linked patients sees all of them. The patient may
+  // have none, and be seen for that.
+  if (studies.empty() || !SeesPatientOfStudy(db, user_id, studies[0].id)) return list;
+  for (Study& study : studies) {
     AddDocuments(db, study.info,
                  {" AND S.INTERNALSTUDYID = ? AND COALESCE(R.DOCTYPEID, P.DOCTYPEID) NOT IN"
                   " (SELECT X.DOCTYPEID FROM PRIORDOCTYPELIST X) AND EXISTS(SELECT 1"

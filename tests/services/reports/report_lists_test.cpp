@@ -229,6 +229,17 @@ TEST_F(ReportListTest, HasAScannedEarlierReportThatIsFiledForThePatient) {
       "INSERT INTO LINKEDPATIENT (LINKID, INTERNALPATIENTID)"
       " SELECT 1, INTERNALPATIENTID FROM PATIENTMODULE");
   EXPECT_EQ(CoPatientStudyTrackerService(admin_).GetNumOfReportsAndDocuments(9, -1), 1);
+
+  AddUser("EAST");
+  Execute("UPDATE ROLELIST SET CANVIEWDOC = 'Y' WHERE ROLENAME = 'EAST'");
+  Execute("UPDATE GROUPLIST SET ACCESSTYPE = 4, STATUSEND = 10 WHERE GROUPNAME = 'EAST'");
+  for (const auto& [id, issuer] : {std::pair("P1", "HOSPITAL"), {"P9", "CITY"}}) {
+    EXPECT_THAT(CoSRInfoService(LogIn("EAST")).GetPatientLevelDocumentsList(id, issuer), IsEmpty())
+        << "of exams that the user doesn't see: " << id;
+    EXPECT_THAT(CoSRInfoService(admin_).GetPatientLevelDocumentsList(id, issuer),
+                testing::SizeIs(1))
+        << id;
+  }
 }
 
 TEST_F(ReportListTest, IsThereForAViewerWhoseStudyHasJoinedAnotherOne) {
