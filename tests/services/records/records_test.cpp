@@ -579,6 +579,12 @@ TEST_F(RecordsTest, SeriesGetWhatTheyComeWithout) {
   EXPECT_EQ(home.InternalStudyID, study);
   EXPECT_EQ(home.SeriesNumber, first.SeriesNumber) << "which reports may name";
   EXPECT_THAT([&] { Save(there); }, ThrowsMessage<std::exception>(HasSubstr("moved")));
+  back.SeriesTimeStamp = home.SeriesTimeStamp;
+  for (const int exam : {moved.InternalStudyID, Save(NewStudy("NECK")).InternalStudyID}) {
+    back.InternalStudyID = exam;
+    back = Save(back);
+  }
+  EXPECT_EQ(back.SeriesNumber, first.SeriesNumber) << "also in a new exam";
 
   form.InternalStudyID = 0;
   EXPECT_THAT([&] { Save(form); },
