@@ -337,28 +337,34 @@ void KnowByName(RecordUpdate& update) {
 }
 
 // Programs know codes, vaccines and physicians by their names. One that gives a row another name
-// leaves the key as it was.
+// leaves the key as it was, and what else the row tells of the former one.
 bool IsNamedAnew(DataRow& row) {
   const auto is_changed = [&](const char* column) {
     return HasColumn(row.Columns(), column) && row.IsModified(row.Index(column));
   };
+  struct Named {
+    const char *name, *key;
+    std::vector<const char*> details{};
+  };
+  static const std::vector<Named> all{
+      {"PROCCODENAME", "PROCCODEID", {"DESCRIPTION"}},
+      {"PROCCODENAME", "SPECIMEN_INTERNAL_PROCCODEID"},
+      {"DIAGCODENAME", "DIAGCODEID", {"DESCRIPTION"}},
+      {"SHORTDESC", "INTERNALVACCINEID"},
+      {"MANUFACTURERNAME", "MANUFACTURERID"},
+      {"LASTNAME", "INTERNALPHYSICIANID", {"FIRSTNAME", "MIDDLENAME", "NAMEPREFIX", "NAMESUFFIX"}},
+      {"FIRSTNAME", "INTERNALPHYSICIANID", {"MIDDLENAME", "NAMEPREFIX", "NAMESUFFIX"}}};
   bool is_named = false;
-  for (const auto& [name, key] : {std::pair("PROCCODENAME", "PROCCODEID"),
-                                  {"PROCCODENAME", "SPECIMEN_INTERNAL_PROCCODEID"},
-                                  {"DIAGCODENAME", "DIAGCODEID"},
-                                  {"SHORTDESC", "INTERNALVACCINEID"},
-                                  {"MANUFACTURERNAME", "MANUFACTURERID"},
-                                  {"LASTNAME", "INTERNALPHYSICIANID"}}) {
+  for (const auto& [name, key, details] : all) {
     if (!HasColumn(row.Columns(), key) || is_changed(key) || !is_changed(name) ||
         row.IsNull(name)) {
       continue;
     }
     row.Set(key, {});
+    for (const char* detail : details) {
+      if (HasColumn(row.Columns(), detail) && !is_changed(detail)) row.Set(detail, {});
+    }
     is_named = true;
-  }
-  // This is still that of the former code.
-  if (is_named && HasColumn(row.Columns(), "DESCRIPTION") && !is_changed("DESCRIPTION")) {
-    row.Set("DESCRIPTION", {});
   }
   return is_named;
 }

@@ -272,6 +272,12 @@ TEST_F(ServiceTest, AProcedureThatAProgramRecordsAgainKeepsItsDiagnoses) {
 TEST_F(ServiceTest, ProgramsCorrectWhatTheyHaveRecordedByItsName) {
   AddUser("House");
   AddUser("Wilson");
+  AddUser("Cuddy");
+  Execute(
+      "UPDATE USERLIST SET FIRSTNAME = DECODE(USERNAME, 'House', 'Greg', 'Wilson', 'James', "
+      "'Lisa'),"
+      " NAMEPREFIX = IIF(USERNAME = 'House', 'Dr.', NULL),"
+      " LASTNAME = IIF(USERNAME = 'Cuddy', 'Wilson', LASTNAME)");
   const ServiceConnection admin = LogIn("admin");
   RecordExam(admin, "1");
   TZRCDSModule module(admin, "DBUpdateProviderService");
@@ -281,7 +287,9 @@ TEST_F(ServiceTest, ProgramsCorrectWhatTheyHaveRecordedByItsName) {
         std::tuple("ImmunizationProvider", "SHORTDESC", "MMR"),
         std::tuple("ImmunizationProvider", "MANUFACTURERNAME", "Merck"),
         std::tuple("LabResultProvider", "PROCCODENAME", "Blood"),
-        std::tuple("LabResultProvider", "LASTNAME", "Wilson")}) {
+        std::tuple("LabResultProvider", "LASTNAME", "Wilson"),
+        std::tuple("LabResultProvider", "FIRSTNAME", "Lisa"),
+        std::tuple("LabResultProvider", "FIRSTNAME", "James")}) {
     TZRClientDataSet list(&module, provider);
     list.Open({{"STUDYINSTANCEUID", "1.2.1"}, {"PATIENTID", "P1"}, {"ISSUEROFPATIENTID", ""}});
     list.Set(column, name);
