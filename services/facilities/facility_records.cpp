@@ -280,6 +280,7 @@ void InsertFacility(DbClient& db, TFacilityInfo& facility) {
     }
     Unique(0, "The Resource Name must be unique",
            [&] { resource.InternalResourceID = kResources.Insert(db, resource); });
+    CheckIsListed(db, resource);
   }
 }
 

@@ -1,6 +1,7 @@
 #include "services/facilities/places.h"
 
 #include "foundation/dates.h"
+#include "services/base/batch_save.h"
 
 namespace station {
 namespace {
@@ -55,6 +56,14 @@ TRISResourceInfoList ReadResources(DbClient& db, int facility_id, bool reservabl
     resource.EndTime = GetTimeOfDay(resource.EndTime);
   }
   return resources;
+}
+
+void CheckIsListed(DbClient& db, const TRISResourceInfo& resource) {
+  RequireName(&TRISResourceInfo::ResourceName, "A resource needs a name")(resource);
+  if (!ReadOne(db, kResources, {"WHERE T.INTERNALRESOURCEID = ?", resource.InternalResourceID})) {
+    throw ERecordRefused(
+        "A resource needs a room and a type: one of them isn't chosen, or has been deleted.");
+  }
 }
 
 void ReadResourceChoices(DbClient& db, int facility_id, const ResourceChoices& choices) {

@@ -17,6 +17,9 @@ extern const Table<TRISResourceInfo> kResources;
 // Returns a facility's resources, sorted by name, without those that have no room or no type.
 TRISResourceInfoList ReadResources(DbClient& db, int facility_id, bool reservable_only = false);
 
+// Refuses a resource, just saved, that nobody would see while its name is taken.
+void CheckIsListed(DbClient& db, const TRISResourceInfo& resource);
+
 // The choices in the form of a resource.
 struct ResourceChoices {
   TRISResourceTypeInfoList& types;

@@ -120,6 +120,9 @@ TEST_F(FacilityTest, KeepsWhatIsInIt) {
   TFacilityInfo refused;
   EXPECT_EQ(facilities_.AddFacility(west, refused).ErrorMessage, "Department name is missing");
   EXPECT_EQ(refused.InternalFacilityID, -1) << "still to be added";
+  west.DepartmentList.Delete(1);
+  west.DepartmentList[0].RoomList[1].Room = "CT";  // after the scanner was put there
+  EXPECT_THAT(facilities_.AddFacility(west, refused).ErrorMessage, HasSubstr("needs a room"));
 }
 
 TEST_F(FacilityTest, LetterheadsLastAsLongAsSomebodyUsesThem) {
