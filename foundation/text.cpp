@@ -178,6 +178,23 @@ std::string Trim(std::string_view text) {
   return std::string(TrimView(text));
 }
 
+std::string AsTyped(std::string_view text) {
+  constexpr char32_t kWideBlank = 0x3000;  // is typed in Japanese
+  const std::string composed = ComposeLetters(text);
+  std::string typed;
+  for (std::size_t next = 0; next < composed.size();) {
+    const char32_t c = NextCharacter(composed, next);
+    if (c == 0x2010 || c == 0x2011) {
+      typed += '-';
+    } else if (c < 0x80 || c == kWideBlank || !IsUnseen(c)) {
+      AppendCharacter(typed, c);
+    } else if (u_isUWhiteSpace(static_cast<UChar32>(c))) {
+      typed += ' ';
+    }
+  }
+  return typed;
+}
+
 std::string FastStringReplace(std::string_view text, std::string_view old_pattern,
                               std::string_view new_pattern, ReplaceFlags flags) {
   if (old_pattern.empty()) return std::string(text);

@@ -17,6 +17,9 @@ namespace station {
 
 // Without the blanks and control characters at both ends.
 std::string Trim(std::string_view text);
+// What somebody has copied from a page, a letter or a PDF as it would be typed: letters with their
+// marks as one character each, plain blanks and hyphens, and nothing that can't be seen.
+std::string AsTyped(std::string_view text);
 
 struct ReplaceFlags {
   bool replace_all = false;

@@ -8,7 +8,6 @@
 
 #include "contract/tessarondelrodltypes.h"
 #include "foundation/text.h"
-#include "platform/fold_case.h"
 #include "platform/unicode.h"
 #include "services/base/rows.h"
 
@@ -138,7 +137,7 @@ Sql SearchSpelling(const Sql& column, const std::string& text, Accents accents, 
 }  // namespace
 
 Sql SearchText(const Sql& column, std::string_view text, Match match) {
-  const std::string value = TrimAndTruncate(ComposeLetters(text), kLongestSearched);
+  const std::string value = TrimAndTruncate(AsTyped(text), kLongestSearched);
   if (value.find_first_not_of("%_ \t\r\n") == value.npos) return {};
   if (value.find('%') == value.npos) {
     const bool whole = match == Match::Whole;
@@ -171,7 +170,7 @@ Sql HadNumber(DbClient& db, const Sql& patient_column, std::string_view number,
 }
 
 Sql SearchName(const Sql& column, std::string_view text, Accents accents, Match match) {
-  const std::string typed = TrimAndTruncate(ComposeLetters(text), kLongestSearched);
+  const std::string typed = TrimAndTruncate(AsTyped(text), kLongestSearched);
   if (Letters(typed).find_first_not_of("%_") == typed.npos) {  // "." for a missing name
     return SearchText({"%s COLLATE UNICODE_CI_AI", column}, typed, match);
   }

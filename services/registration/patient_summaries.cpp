@@ -140,7 +140,7 @@ TPatientSummaryInfoList ReadPatientSummaries(DbClient& db, const Sql& rest) {
 
 TPatientSummaryInfoList SearchPatients(DbClient& db, const PatientSearch& wanted) {
   using enum TPatientMatchCriteria;
-  const std::string text = Trim(wanted.text);
+  const std::string text = Trim(AsTyped(wanted.text));
   const bool has_letter = ContainsLetter(text), has_digit = ContainsDigit(text);
   const bool may_be_number = CharacterCount(text) <= kLongestNumber;
 

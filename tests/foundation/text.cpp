@@ -55,6 +55,8 @@ TEST(Text, CutsByCharacters) {
   EXPECT_EQ(TrimAndTruncate(" ab ", 5), "ab");
   EXPECT_EQ(Trim("\uFEFF\u202D 12\u00A034\u00A0\u202C"), "12\u00A034") << "copied from a page";
   EXPECT_EQ(Trim("\u3000\xA0\u200B"), "\xA0") << "no character";
+  EXPECT_EQ(AsTyped("Mu\u0308ller\u2011Lee,\u202FAn\u00ADna\u3000\u200EK\t"),
+            "M\u00FCller-Lee, Anna\u3000K\t");
   EXPECT_EQ(TrimAndKeepRight(" Stra\u00dfe 5 ", 3), "e 5");
   EXPECT_EQ(TrimAndKeepRight(" \u00dfe ", 2), "\u00dfe");
   EXPECT_EQ(TrimAndCopyBefore(" key%s ", "%s"), "key");

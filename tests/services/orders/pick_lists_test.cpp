@@ -306,6 +306,8 @@ TEST_F(PickListsTest, PatientsAreFoundByWhateverSomebodyTypes) {
       {"556", {"A2"}, pmcHomePhone},
       {"(55)6", {"A2"}, pmcHomePhone},
       {"55-7", {"555X"}, pmcHomePhone},
+      {"(55)\u00A07", {"555X"}, pmcHomePhone},  // copied from a letter
+      {"902\u201145\u20116789", {"A2"}, pmcSSN},
       {"(", {"555X"}, pmcHomePhone},
       {"1/31/1950", {"A1"}, pmcBirthDate},
       {"1/31/1950 8:15", {"A1"}, pmcBirthDate},
