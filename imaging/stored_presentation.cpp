@@ -41,11 +41,15 @@ double Degree(const Number& stored) {
 }  // namespace
 
 StoredPresentation::StoredPresentation(const TDicomInfo& dataset)
-    : state_(std::make_shared<quennic::TPresentationState>()),
-      attributes_(dataset),
-      tells_shape_(dataset.TagExists({0x2050, 0x0020})) {
+    : StoredPresentation(dataset, std::make_shared<quennic::TPresentationState>()) {
   ReadPresentationState(*dataset.Dataset(), *state_);
 }
+
+StoredPresentation::StoredPresentation(const TDicomInfo& dataset,
+                                       std::shared_ptr<quennic::TPresentationState> state)
+    : state_(std::move(state)),
+      attributes_(dataset),
+      tells_shape_(dataset.TagExists({0x2050, 0x0020})) {}
 
 StoredPresentation::StoredPresentation(const TZRPSAttribute& edited)
     : state_(edited.State()),

@@ -18,6 +18,8 @@ namespace station {
 class StoredPresentation {
  public:
   explicit StoredPresentation(const TDicomInfo& dataset);
+  // The same with what ReadPresentationState has made of it before.
+  StoredPresentation(const TDicomInfo& dataset, std::shared_ptr<quennic::TPresentationState> state);
   // One that is edited at an attached image, always as it is at the moment.
   explicit StoredPresentation(const TZRPSAttribute& edited);
 

@@ -1,4 +1,5 @@
 #include <chrono>
+#include <functional>
 #include <tuple>
 #include <type_traits>
 
@@ -17,6 +18,7 @@
 #include "host/services/registration.h"
 #include "host/services/secure_data_module.h"
 #include "services/base/return_error.h"
+#include "services/images/open_objects.h"
 #include "services/images/spine_labels.h"
 #include "services/images/text_list.h"
 #include "services/images/whole_video.h"
@@ -59,6 +61,23 @@ struct Answer : RenderedImage {
   std::vector<std::byte> ImageHeader;
   std::vector<std::byte> PRHeader;
 };
+
+// A presentation state. That of a long series is opened once, not for each of its images.
+struct OpenState {
+  std::shared_ptr<TZRDicomPS> Object;
+  std::vector<std::byte> Header;  // empty until a caller wants it
+};
+
+std::shared_ptr<OpenState> OpenPresentationState(
+    const std::string& name, const std::function<std::shared_ptr<TZRDicomObject>()>& read) {
+  static OpenObjects<OpenState> states(/*most_images=*/10'000);
+  if (auto state = states.Borrow(name)) return state;
+  auto object = std::dynamic_pointer_cast<TZRDicomPS>(read());
+  if (!object) throw EDicomDataset("This is no presentation state");
+  const std::size_t images = object->PSAttribute.ImageReferences().size();
+  return states.Keep(name, std::make_shared<OpenState>(OpenState{std::move(object), {}}),
+                     images + 1);
+}
 
 // What both forms of GetImage answer alike, in the order of their parameters.
 auto CommonResults(Answer& a) {
@@ -287,7 +306,8 @@ class TImageRenderService : public TZRSecureRemoteDataModule, public IImageRende
     const FindObject find = [this](const std::string& uid) { return LocateReferenced(uid); };
     LoadedImage loaded = LoadImage(object, find, kept, request.ImageFrameNumber);
     Correct(*loaded.Image, loaded.SeriesInstanceUID, loaded.State);
-    loaded.PresentationState = LoadPresentationState(request, kept);
+    const std::shared_ptr<OpenState> state = LoadPresentationState(request, kept);
+    if (state) loaded.PresentationState = {state, state->Object.get()};
     if (!request.ColorMapName.empty()) loaded.ColorMap = GetColorPalette(request.ColorMapID);
     if (WantsTexts(request) || request.GenerateAnnotationList) {
       loaded.Annotations = GetAnnotations(loaded.Image->SeriesAttribute.Modality());
@@ -298,36 +318,40 @@ class TImageRenderService : public TZRSecureRemoteDataModule, public IImageRende
     RenderImage(loaded, request, answer);
     if (!wants_headers || IsVideoTransferSyntax(loaded.Image->TransferSyntax())) return;
     if (kept.ImageHeader.empty()) answer.ImageHeader = loaded.Image->HeaderToBytes();
-    if (kept.PRHeader.empty() && loaded.PresentationState) {
-      answer.PRHeader = loaded.PresentationState->HeaderToBytes();
-    }
+    if (!kept.PRHeader.empty() || !state) return;
+    if (state->Header.empty()) state->Header = state->Object->HeaderToBytes();
+    answer.PRHeader = state->Header;
   }
 
   // Null where the request names none. An image whose state is lost or damaged is shown without it.
-  std::shared_ptr<TZRDicomObject> LoadPresentationState(const TImageRequestInfo& request,
-                                                        KeptImage& kept) {
+  std::shared_ptr<OpenState> LoadPresentationState(const TImageRequestInfo& request,
+                                                   KeptImage& kept) {
     if (request.PSSOPInstanceUID.empty()) return nullptr;
     try {
-      auto state = ReadPresentationState(request, kept);
-      if (!state || dynamic_cast<TZRDicomPS*>(state.get())) return state;
-      LogMsgFmt("GetImage - %s is no presentation state", request.PSSOPInstanceUID);
+      return ReadPresentationState(request, kept);
     } catch (const EDicomDataset& e) {
       LogMsgFmt("RenderImage - Exception - %s - reverting to default PR", e.what());
+      return nullptr;
     }
-    return nullptr;
   }
 
-  std::shared_ptr<TZRDicomObject> ReadPresentationState(const TImageRequestInfo& request,
-                                                        KeptImage& kept) {
+  std::shared_ptr<OpenState> ReadPresentationState(const TImageRequestInfo& request,
+                                                   KeptImage& kept) {
     if (!kept.PRHeader.empty()) {
-      auto state = ReadDicomObject(kept.PRHeader);
-      const std::string uid = state->SeriesObjectAttribute.SOPInstanceUID();
+      const std::string name(reinterpret_cast<const char*>(kept.PRHeader.data()),
+                             kept.PRHeader.size());
+      auto state = OpenPresentationState(name, [&] { return ReadDicomObject(kept.PRHeader); });
+      const std::string uid = state->Object->SeriesObjectAttribute.SOPInstanceUID();
       if (uid == request.PSSOPInstanceUID) return state;
       kept.PRHeader = {};  // the user has chosen or saved another state since
     }
     if (const auto state = LocateReferenced(request.PSSOPInstanceUID)) {
-      return Identified(ReadStoredDicomObject(state->VolumeID, state->LocalFileID),
-                        state->SOPInstanceUID);
+      std::string name = FileVersion(*state);
+      if (!name.empty()) name += ' ' + state->SOPInstanceUID;
+      return OpenPresentationState(name, [&] {
+        return Identified(ReadStoredDicomObject(state->VolumeID, state->LocalFileID),
+                          state->SOPInstanceUID);
+      });
     }
     LogMsg("GetImage - Image and PS not found, looking for Image only");
     return nullptr;

@@ -9,7 +9,7 @@
 #include "dicom/factory.h"
 #include "dicom/object_file.h"
 #include "services/images/frame_store.h"
-#include "services/images/open_films.h"
+#include "services/images/open_objects.h"
 
 namespace station {
 namespace {
@@ -31,6 +31,11 @@ std::filesystem::path LocalPath(const StoredObject& object) {
   return volume ? volume->LocalPath(object.LocalFileID) : std::filesystem::path();
 }
 
+OpenObjects<TZRDicomImage>& OpenFilms() {
+  static OpenObjects<TZRDicomImage> films(/*most_images=*/100'000);
+  return films;
+}
+
 LoadedImage Open(const StoredObject& object, std::shared_ptr<TZRDicomObject>& opened) {
   LoadedImage loaded;
   loaded.State = object.State;
@@ -40,21 +45,26 @@ LoadedImage Open(const StoredObject& object, std::shared_ptr<TZRDicomObject>& op
   std::string name = loaded.Version;
   // An open film has taken in the corrections until then. Some may have been taken back since.
   if (!name.empty()) name += fmt::format(" {} {}", object.SOPInstanceUID, object.State);
-  if ((loaded.Image = GlobalOpenFilms().Borrow(name))) return loaded;
+  if ((loaded.Image = OpenFilms().Borrow(name))) return loaded;
 
   ObjectFile found = OpenObjectFile(object.VolumeID, object.LocalFileID, object.SOPInstanceUID);
   opened = std::move(found.object);
   loaded.Image = std::dynamic_pointer_cast<TZRDicomImage>(opened);
   if (found.file.Path() != path) {  // a copy from elsewhere
     loaded.Version = FileVersion(found.file.Path());
-  } else if (loaded.Image) {
-    loaded.Image = GlobalOpenFilms().Keep(std::move(name), std::move(loaded.Image));
+  } else if (const int frames = loaded.Image ? loaded.Image->ImageAttribute.NumberOfFrames() : 0;
+             frames > 1) {
+    loaded.Image = OpenFilms().Keep(std::move(name), std::move(loaded.Image), frames);
   }
   loaded.File = std::make_shared<const TZRFileStream>(std::move(found.file));
   return loaded;
 }
 
 }  // namespace
+
+std::string FileVersion(const StoredObject& object) {
+  return FileVersion(LocalPath(object));
+}
 
 LoadedImage LoadImage(const StoredObject& object, const FindObject& find) {
   std::shared_ptr<TZRDicomObject> opened;

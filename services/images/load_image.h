@@ -8,6 +8,7 @@
 
 #include "data/storage/stored_file.h"
 #include "dicom/image/image.h"
+#include "dicom/pstate/presentation_state.h"
 #include "foundation/dates.h"
 #include "imaging/layers/image_annotations.h"
 #include "imaging/presentation.h"
@@ -31,12 +32,15 @@ struct LoadedImage {
   std::shared_ptr<const TZRFileStream> File;  // keeps what lies there, if that is a copy
   std::string State;
   std::string SeriesInstanceUID;
-  std::shared_ptr<const ImageFrame> KeptFrame;        // that the caller had
-  std::shared_ptr<TZRDicomObject> PresentationState;  // null: the image's own presentation
-  std::vector<TZRColorMapEntry> ColorMap;             // that the request wants
-  std::vector<TAnnotations> Annotations;              // templates of the texts around the picture
-  TZRSpineLabelingRepository SpineLabels;             // of its study
+  std::shared_ptr<const ImageFrame> KeptFrame;          // that the caller had
+  std::shared_ptr<const TZRDicomPS> PresentationState;  // null: the image's own presentation
+  std::vector<TZRColorMapEntry> ColorMap;               // that the request wants
+  std::vector<TAnnotations> Annotations;                // templates of the texts around the picture
+  TZRSpineLabelingRepository SpineLabels;               // of its study
 };
+
+// Tells whether an object's file is still the same one. Empty if this computer doesn't have it.
+std::string FileVersion(const StoredObject& object);
 
 // Goes on a search for an image in study S: that it belongs to the study which the caller has open.
 // That may have got another UID since, or joined another study, and then lets its images be seen.

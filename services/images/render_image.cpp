@@ -279,7 +279,9 @@ View::View(const LoadedImage& loaded, const TImageRequestInfo& request)
     : frame(FindFrame(loaded, request)) {
   TZRDicomImage& image = *loaded.Image;
   const int number = request.ImageFrameNumber;
-  if (loaded.PresentationState) stored.emplace(loaded.PresentationState->DicomInfo());
+  if (const auto& state = loaded.PresentationState) {
+    stored.emplace(state->DicomInfo(), state->PSAttribute.State());
+  }
   // For regions as for the texts around.
   if (stored && request.DoCacheImageOutput && IsPET(image)) stored->SetSUVType(request.SUVType);
   spacing =

@@ -7,7 +7,6 @@
 #include "dicom/pstate/presentation_state.h"
 #include "host/server_connection.h"
 #include "services/images/load_image.h"
-#include "services/images/open_films.h"
 #include "tests/services/images/render_test.h"
 #include "tests/support/rows.h"
 

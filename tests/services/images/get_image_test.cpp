@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include <algorithm>
+#include <chrono>
 #include <set>
 
 #include "contract/object_storage_service.h"
@@ -417,6 +418,27 @@ TEST_F(GetImageTest, FollowsTheStoredPresentationStateThatIsNamed) {
   const Answer next = GetImage(request, {}, shown.Header);
   EXPECT_EQ(next.WindowWidth, 500) << "the caller has kept the one before";
   EXPECT_GT(next.Header->PRHeaderSize, 100);
+}
+
+// Somebody has set the window for all slices of a CT, and the next reader goes through them.
+TEST_F(GetImageTest, OpensTheStateOfALongSeriesOnce) {
+  Import();
+  std::vector<ReferencedImage> slices{{image_.SOPInstanceUID(), ""}};
+  for (int i = 0; i < 4000; ++i) slices.push_back({"1.2.3.9." + std::to_string(i), ""});
+  const auto state = MakePresentationState("1.9.1", slices);
+  ProcessObject(*state);
+  TImageRequestInfo request = Request(image_);
+  request.PSSOPInstanceUID = "1.9.1";
+  const auto show = [&] { EXPECT_GT(GetImage(request, {}, TZRDicomHeader()).Width, 0); };
+  show();
+
+  using Clock = std::chrono::steady_clock;
+  const auto start = Clock::now();
+  TZRDicomPS(ReadDicomObject(state->ToBytes())->File()).PSAttribute.State();
+  const auto opened = Clock::now();
+  constexpr int kPictures = 10;
+  for (int i = 0; i < kPictures; ++i) show();
+  EXPECT_LT(Clock::now() - opened, (opened - start) * kPictures / 2);
 }
 
 // Its header names the patient.
