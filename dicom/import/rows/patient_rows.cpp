@@ -275,15 +275,22 @@ void PatientStep::ExchangeContact(Precedence precedence) {
                  ConvertDateTimeToDicomDA(row_.AsDateTime("BIRTHDATE")));
   }
 
+  // Devices have a word for what nobody has entered. A user who means it corrects the patient.
+  const auto exchange_known = [&](const char* column, std::string& value, std::string_view none) {
+    Precedence for_value = precedence;
+    if (!arrival_.options.process_all) {
+      const bool is_unknown =
+          row_.AsString(column) == none && precedence.row_may_change && !IsUsers();
+      for_value.object_wins = value != none && (precedence.object_wins || is_unknown);
+    }
+    return Exchange(row_, column, value, for_value);
+  };
   std::string sex = ZRUpperCase(NormalizeDicomSex(attribute.PatientsSex()));
-  Precedence for_sex = precedence;
-  // Many devices write "O" where nobody has entered anything. A user who means it corrects the
-  // patient.
-  if (!arrival_.options.process_all) {
-    const bool is_unknown = row_.AsString("SEX") == "O" && precedence.row_may_change && !IsUsers();
-    for_sex.object_wins = sex != "O" && (precedence.object_wins || is_unknown);
+  if (exchange_known("SEX", sex, "O")) changes_.Set(attribute.PatientsSex, sex);
+  std::string smoking = SmokingStatusToLongForm(attribute.SmokingStatus());
+  if (exchange_known("SMOKINGSTATUS", smoking, "UNKNOWN IF EVER SMOKED")) {
+    changes_.Set(attribute.SmokingStatus, SmokingStatusToShortForm(smoking));
   }
-  if (Exchange(row_, "SEX", sex, for_sex)) changes_.Set(attribute.PatientsSex, sex);
 
   // Objects hold numbers without what users write between their parts.
   const auto as_written = [&](const char* column, std::string& value, auto in_objects) {
@@ -295,11 +302,6 @@ void PatientStep::ExchangeContact(Precedence precedence) {
   as_written("SSN", social_security_number, ExtractDigits);
   if (Exchange(row_, "SSN", social_security_number, precedence)) {
     changes_.Set(attribute.OtherPatientIDs, ExtractDigits(social_security_number));
-  }
-
-  std::string smoking = SmokingStatusToLongForm(attribute.SmokingStatus());
-  if (Exchange(row_, "SMOKINGSTATUS", smoking, precedence)) {
-    changes_.Set(attribute.SmokingStatus, SmokingStatusToShortForm(smoking));
   }
 
   TDicomAddress address = TDicomAddress::FromFullAddress(attribute.PatientsAddress());

@@ -189,17 +189,21 @@ TEST_F(ImportRowsTest, ADeviceThatLacksLettersLeavesThemInAName) {
 }
 
 TEST_F(ImportRowsTest, WhatDevicesWriteForUnknownReplacesNothing) {
-  const char* const patients = "SELECT SEX, BIRTHDATE FROM PATIENTMODULE";
-  Import(*MakeObject(1));
+  const char* const patients = "SELECT SEX, BIRTHDATE, SMOKINGSTATUS FROM PATIENTMODULE";
+  const auto first = MakeObject(1);
+  first->PatientAttribute.SmokingStatus = "FORMER SMOKER";
+  Import(*first);
   const auto next = MakeNewerObject(2);
   next->StudyAttribute.StudyInstanceUID = "1.2.4";
   next->StudyAttribute.AccessionNumber = "A78";
   next->SeriesAttribute.SeriesInstanceUID = "1.2.4.1";
   next->PatientAttribute.PatientsSex = "O";
   next->PatientAttribute.PatientsBirthDate = "19000101";
+  next->PatientAttribute.SmokingStatus = "UNKNOWN";
   Import(*next);
-  EXPECT_EQ(Rows(patients), "F 1970-01-31 00:00");
+  EXPECT_EQ(Rows(patients), "F 1970-01-31 00:00 FORMER SMOKER");
   EXPECT_EQ(next->PatientAttribute.PatientsBirthDate(), "19700131");
+  EXPECT_EQ(next->PatientAttribute.SmokingStatus(), "FORMER SMOKER");
 
   const auto copy = MakeNewerObject(3);
   copy->PatientAttribute.PatientsSex = "O";
