@@ -1307,6 +1307,31 @@ TEST_F(SendingTest, ImagesThatWaitAreDeletedWithoutReadingTheQueueForEach) {
             100);
 }
 
+// Where nobody looks after them, failed ones stay for years.
+TEST_F(SendingTest, AnExamIsMergedAndDeletedWithoutReadingTheFaxesOfAllOthers) {
+  AddStudy(2, "1");
+  for (const char* queue : {"FAXPOSTQUEUE", "RPTEXPORTQUEUE"}) {
+    Execute("INSERT INTO " + std::string(queue) +
+            " (SOPINSTANCEUID, INTERNALSTUDYID) SELECT '9.' || ROW_NUMBER() OVER (),"
+            " 1000 + ROW_NUMBER() OVER () FROM (SELECT FIRST 500 1 AS N FROM RDB$FIELDS)");
+  }
+  const LentConnection connection = BorrowConnection(*GetADODBPool());
+  for (const std::string& what :
+       {"IS_STUDY_QUEUED('" + Uid(1) + "') FROM RDB$DATABASE",
+        "REVERSEDMERGE FROM MERGESTUDIES('" + Uid(1) + "', '" + Uid(2) + "', 'admin')"}) {
+    ReadRows(*connection, "SELECT " + what);
+  }
+  DbStatement(*connection, "EXECUTE PROCEDURE WITHDRAW_FAXES(2, 'Smith')").Execute();
+  EXPECT_LT(std::stoi(ReadRows(
+                *connection,
+                "SELECT COALESCE(SUM(R.MON$RECORD_IDX_READS + R.MON$RECORD_SEQ_READS), 0)"
+                " FROM MON$TABLE_STATS T JOIN MON$RECORD_STATS R ON R.MON$STAT_ID ="
+                " T.MON$RECORD_STAT_ID JOIN MON$ATTACHMENTS A ON A.MON$STAT_ID = T.MON$STAT_ID"
+                " WHERE A.MON$ATTACHMENT_ID = CURRENT_CONNECTION"
+                " AND T.MON$TABLE_NAME IN ('FAXPOSTQUEUE', 'RPTEXPORTQUEUE')")),
+            100);
+}
+
 TEST_F(SendingTest, AFilmIsPrintedWithoutAnImageThatIsDeletedMeanwhile) {
   Insert("PRINTQUEUE", {{"PRINTJOBID", 5}, {"SERVICEID", 7}});
   for (const std::string& uid : images_) {
