@@ -1,6 +1,7 @@
 #pragma once
 
 #include "data/access/providers.h"
+#include "platform/exported.h"
 #include "platform/rpc/record.h"
 
 namespace station {
@@ -16,7 +17,8 @@ template <class T>
 T Decode(const Binary& bytes);
 
 // Rows as a variant holds them, that is, as an array of bytes: its type and its size come first.
-Binary EncodeAsVariant(const RowSet& rows);
-RowSet DecodeVariant(const Binary& bytes);
+// The records of worklists have them so.
+VEXDRA_EXPORTED Binary EncodeAsVariant(const RowSet& rows);
+VEXDRA_EXPORTED RowSet DecodeVariant(const Binary& bytes);
 
 }  // namespace station

@@ -217,8 +217,10 @@ TEST_F(InstalledTest, AFrontEndKnowsAnEndedSessionFromOtherFailuresAndAnExpiredP
 #include "client/station.h"
 #include "contract/login.h"
 #include "contract/priority.h"
+#include "contract/worklist_query_service.h"
 #include "data/access/client_dataset.h"
 #include "data/access/post_result_model.h"
+#include "data/access/row_set_codec.h"
 #include "foundation/date_groups.h"
 #include "host/command_dispatcher.h"
 #include "host/exceptions.h"
@@ -244,6 +246,14 @@ int main(int, char** arguments) {
   }
   priorities();
   annotations();
+  CoWorklistQueryService worklists(station.Connect(session));
+  TWorklistUpdateRequest made;
+  made.MyWorklistDef = worklists.GetWorklistEditorInfo({}).MyWorklistDef;
+  RowSet rows = DecodeVariant(made.MyWorklistDef->Data);
+  rows.rows.emplace_back(rows.columns).Set("WORKLISTNAME", "CT of today");
+  made.MyWorklistDef->Data = EncodeAsVariant(rows.Changes());
+  worklists.UpdateWorklistDef(made);
+  std::cout << worklists.OpenWorklist({}).AllWorklists[0] << '\n';
   CoLogin(station.Connect()).Logout(session.Text());
   for (const std::function<void()>& call : {std::function<void()>(priorities), {annotations}}) {
     try {
@@ -278,7 +288,8 @@ int main(int, char** arguments) {
   EXPECT_EQ(outcome.exit_code, 0) << outcome.output;
   EXPECT_THAT(
       outcome.output,
-      HasSubstr("expired, one station\nended\nended\nkicked off\nToday\n62 years, 08:30\n"));
+      HasSubstr(
+          "expired, one station\nCT of today\nended\nended\nkicked off\nToday\n62 years, 08:30\n"));
 }
 
 TEST_F(InstalledTest, ProgramsFindTheDicomLibraryWhereItWasInstalled) {
