@@ -94,7 +94,7 @@ class StudyCriteria {
     search_.AddCriteria(patient.SQLSubCriteria());
     search_.AddCriteria(ssn(wanted_.SSN));
     search_.AddCriteria(InAny(known(kStudyNumbers), wanted_.AccessionNumber, match));
-    search_.AddCriteria(SearchText({"S.STUDYID"}, wanted_.StudyID, match_));
+    search_.AddCriteria(SearchCapitals({"S.STUDYID"}, wanted_.StudyID, match_));
     search_.AddCriteria(SearchText({"S.STUDYINSTANCEUID"}, wanted_.StudyInstanceUID, match_));
   }
 

@@ -37,6 +37,7 @@ class StudySearchTest : public WorklistTest {
              {{"STUDYDATETIME", "2024-06-01 09:00"},
               {"UTCOFFSET", 120},
               {"ACCESSIONNUMBER", "A1"},
+              {"STUDYID", "CT7"},
               {"STATUSORDER", 120},
               {"PRIORITY", 5},
               {"SCHEDULEDMODALITY", "CT"},
@@ -118,6 +119,7 @@ TEST_F(StudySearchTest, EachCriterionFindsItsStudies) {
       {R"({"AccessionNumber": "3"})", {3}},  // a study ID, too
       {R"({"AccessionNumber": "3", "IsRemoteQuery": true})", {}},
       {R"({"StudyID": "3"})", {3}},
+      {R"({"StudyID": "ct"})", {1}},
       {R"({"PatientName": {"LastName": "O'N"}})", {3}},
       {R"({"PatientName": {"LastName": "M%r", "FirstName": "Ann"}})", {1, 2}},
       {R"({"PatientName": {"LastName": "muller"}})", {}},
