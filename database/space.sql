@@ -105,8 +105,7 @@ BEGIN
   -- Without an appointment, or after a missed one, the patient is still to be called.
   IF ((STATUSORDER = SYSTEM_SETTING('ORDERED status value', 20) OR
        STATUSORDER <= SYSTEM_SETTING('Ready for scan study status', 90) AND
-       STATUSORDER NOT IN (SYSTEM_SETTING('CANCELLED status value', 70),
-                           SYSTEM_SETTING('No show study status', 70)) AND
+       STATUSORDER <> SYSTEM_SETTING('CANCELLED status value', 70) AND
        EXISTS(SELECT 1 FROM APPOINTMENTS WHERE INTERNALSTUDYID = :INTERNALSTUDYID)) AND
       NOT HAS_IMAGES(INTERNALSTUDYID)) THEN
     RETURN FALSE;

@@ -200,15 +200,21 @@ TEST_F(RoomTest, StudiesThatAreNeededStay) {
   Insert("APPOINTMENTS", {{"INTERNALSTUDYID", 23}, {"FINISHTIME", Now() - 1}});
   AddStoredStudy(24, 295, {{"STATUSORDER", 70}});  // cancelled
   Insert("APPOINTMENTS", {{"INTERNALSTUDYID", 24}, {"FINISHTIME", Now() - 1}});
+  Insert("STUDYSTATUSVALUES", {{"STATUSORDER", 60}, {"STATUS", "MISSED"}});
+  AddStoredStudy(25, 294, {{"STATUSORDER", 60}});  // as 23, in the practice's own words
+  Insert("APPOINTMENTS", {{"INTERNALSTUDYID", 25}, {"FINISHTIME", Now() - 1}});
+  Execute(
+      "UPDATE OR INSERT INTO CONFIG (USERNAME, ITEM, INTVALUE)"
+      " VALUES ('SYSTEM', 'No show study status', 60)");
   Execute(
       "UPDATE SERIESOBJECTS SET SOPCLASSUID = '1.2.840.10008.5.1.4.1.1.104.1'"
-      " WHERE SOPINSTANCEUID IN ('1.4.22', '1.4.23', '1.4.24')");
+      " WHERE SOPINSTANCEUID IN ('1.4.22', '1.4.23', '1.4.24', '1.4.25')");
 
   // For the schedule to tell, as there is still too little room.
   const auto fails = testing::ThrowsMessage<std::exception>(testing::HasSubstr("no other study"));
   EXPECT_THAT(MakeAllRoom, fails);
   EXPECT_THAT(Studies(),
-              ElementsAre(1, 2, 3, 4, 5, 6, 7, 9, 10, 11, 12, 13, 14, 15, 16, 18, 20, 22, 23));
+              ElementsAre(1, 2, 3, 4, 5, 6, 7, 9, 10, 11, 12, 13, 14, 15, 16, 18, 20, 22, 23, 25));
   for (int study = 1; study <= 6; ++study) EXPECT_TRUE(std::filesystem::exists(File(study)));
   EXPECT_FALSE(std::filesystem::exists(File(8)));
 
@@ -219,7 +225,7 @@ TEST_F(RoomTest, StudiesThatAreNeededStay) {
       "UPDATE OR INSERT INTO CONFIG (USERNAME, ITEM, INTVALUE)"
       " VALUES ('SYSTEM', 'Prevent Delete Status', 999)");
   EXPECT_THAT(MakeAllRoom, fails);
-  EXPECT_THAT(Studies(), ElementsAre(2, 3, 5, 6, 7, 9, 10, 11, 12, 13, 15, 16, 18, 20, 22, 23));
+  EXPECT_THAT(Studies(), ElementsAre(2, 3, 5, 6, 7, 9, 10, 11, 12, 13, 15, 16, 18, 20, 22, 23, 25));
 }
 
 // Not by the settings, which would keep the study, and once.
