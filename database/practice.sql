@@ -408,7 +408,8 @@ BEGIN
 END^
 
 -- What keeps a study from being made in a room at some time: somebody else is there, unless the room may be
--- overbooked, or its patient is elsewhere. Most appointments are over, so they are looked up by their end.
+-- overbooked, the room is blocked (an appointment without a study), or its patient is elsewhere. Most
+-- appointments are over, so they are looked up by their end.
 CREATE OR ALTER PROCEDURE GET_OVERLAPPING_APPOINTMENT (
   INTERNALSTUDYID INTEGER, RESOURCEID INTEGER, WANTEDSTART TIMESTAMP, WANTEDFINISH TIMESTAMP)
 RETURNS (RESOURCENAME VARCHAR(64), FACILITYNAME VARCHAR(64), STARTTIME TIMESTAMP)
@@ -417,8 +418,9 @@ BEGIN
   FOR SELECT FIRST 1 R.RESOURCENAME, F.FACILITYNAME, A.STARTTIME
         FROM (SELECT APPOINTMENTID FROM APPOINTMENTS
                WHERE RESOURCEID = :RESOURCEID AND FINISHTIME > :WANTEDSTART
-                 AND NOT EXISTS(SELECT 1 FROM RESOURCES
-                                 WHERE INTERNALRESOURCEID = :RESOURCEID AND OVERBOOK = 'Y')
+                 AND (COALESCE(INTERNALSTUDYID, 0) <= 0 OR
+                      NOT EXISTS(SELECT 1 FROM RESOURCES
+                                  WHERE INTERNALRESOURCEID = :RESOURCEID AND OVERBOOK = 'Y'))
                UNION
               SELECT P.APPOINTMENTID
                 FROM PATIENTSTUDY W

@@ -86,6 +86,12 @@ TEST_F(OrdersTest, ARoomAndAPatientHaveOneAppointmentAtATime) {
   Execute("EXECUTE PROCEDURE MERGESTUDIES('" + ordered[0].StudyInstanceUID + "', '" +
           ordered[1].StudyInstanceUID + "', 'ADMIN')");
   EXPECT_EQ(Number("SELECT COUNT(*) FROM APPOINTMENTS"), 3) << "one exam by now";
+
+  Insert("APPOINTMENTS", {{"RESOURCEID", 13},
+                          {"STARTTIME", noon_ + 1},
+                          {"FINISHTIME", noon_ + 1 + kHour},
+                          {"BLOCKEDREASON", "Maintenance"}});
+  EXPECT_EQ(Book(orders_, other[1], 13, noon_ + 1, 1), 14);
 }
 
 // Otherwise a weight that is measured next week would count for today's exam.
