@@ -8,7 +8,7 @@
 namespace station {
 namespace {
 
-// Of one frame of reference the first labels are taken.
+// Of the image's frame of reference the first labels are taken.
 constexpr const char* kReportsSql = R"(
   SELECT O.VOLUMEID, O.LOCALFILEID
     FROM GENERALSERIES G JOIN SERIESOBJECTS O ON O.SERIESINSTANCEUID = G.SERIESINSTANCEUID
@@ -42,10 +42,11 @@ bool WantsSpineLabels(const TImageRequestInfo& request, const TZRDicomImage& ima
 }
 
 void LoadSpineLabels(DbClient& db, const TZRDicomImage& image, TZRSpineLabelingRepository& labels) {
-  const std::string uid = image.SeriesObjectAttribute.SOPInstanceUID();
-  for (OpenQuery report(db, {kReportsSql, uid}); report.Fetch();) {
-    LoadReport(report["VOLUMEID"].AsString(), report["LOCALFILEID"].AsString(),
-               image.StudyAttribute.StudyInstanceUID(), labels);
+  const std::string study = image.StudyAttribute.StudyInstanceUID();
+  const std::string frame_of_reference = image.ImagePlane().FrameOfReferenceUID();
+  OpenQuery report(db, {kReportsSql, image.SeriesObjectAttribute.SOPInstanceUID()});
+  while (!labels.FindSpineLabelingMap(frame_of_reference, study) && report.Fetch()) {
+    LoadReport(report["VOLUMEID"].AsString(), report["LOCALFILEID"].AsString(), study, labels);
   }
 }
 

@@ -12,9 +12,8 @@ namespace station {
 // Whether a picture is to have the labels of the spine, where the study has any.
 bool WantsSpineLabels(const TImageRequestInfo& request, const TZRDicomImage& image);
 
-// Adds those of the study that the image lies in. Where a spine was labeled again, the newest
-// labels count. A report that can't be read doesn't keep images from being shown: it is only
-// logged.
+// Adds those that the image is to have. Where a spine was labeled again, the newest labels count. A
+// report that can't be read doesn't keep images from being shown: it is only logged.
 void LoadSpineLabels(DbClient& db, const TZRDicomImage& image, TZRSpineLabelingRepository& labels);
 
 }  // namespace station

@@ -1,9 +1,12 @@
+#include <gmock/gmock.h>
+
 #include "contract/object_storage_service.h"
 #include "contract/patient_study_series_record_service.h"
 #include "contract/replication_service.h"
 #include "dicom/documents/spine.h"
 #include "foundation/config/config_main.h"
 #include "foundation/config/drawing_settings.h"
+#include "foundation/singleton_logger.h"
 #include "host/server_connection.h"
 #include "imaging/picture/picture.h"
 #include "tests/services/images/render_test.h"
@@ -12,6 +15,10 @@
 
 namespace station {
 namespace {
+
+using testing::AllOf;
+using testing::HasSubstr;
+using testing::Not;
 
 class SpineLabelsTest : public RenderTest {
  protected:
@@ -75,6 +82,22 @@ TEST_F(SpineLabelsTest, AreDrawnWhereTheRequestWantsAnnotations) {
   const Answer without = GetImage(request);
   EXPECT_EQ(without.error.ErrorString, "");
   EXPECT_TRUE(is_marked(20, 30));
+}
+
+// Each correction leaves another report, maybe in the cloud, and a user goes through many images.
+TEST_F(SpineLabelsTest, ComeFromTheNewestReportAlone) {
+  Label("1.9.1", "110000", {20, 30});
+  Label("1.9.2", "130000", {45, 30});
+  Execute("UPDATE SERIESOBJECTS SET LOCALFILEID = 'lost' WHERE SOPINSTANCEUID = '1.9.1'");
+  TImageRequestInfo request = Request(image_);
+  request.ShowAnnotations = true;
+  const TempFolder folder;
+  InitializeLogging();
+  TZRSingletonLogger::GetInstance().SetFileName(folder / "station.log");
+  GetImage(request);
+  FinalizeLogging();
+  EXPECT_THAT(ReadWholeFile(folder / "station.log"),
+              AllOf(HasSubstr("GetImage End"), Not(HasSubstr("lost"))));
 }
 
 TEST_F(SpineLabelsTest, StayLegibleWhereFrontEndsEnlargeThePicture) {
