@@ -116,16 +116,24 @@ bool FileSet::add(const std::filesystem::path& path, const std::string& id) {
   if (is_patient) return place.back()->assignToSOPFile(id.c_str(), OFFilename(path.c_str())).good();
 
   const std::string name = stored_text(*place.back(), DCM_ReferencedFileID);
-  const auto known = files_.find(name);
-  if (known != files_.end() && known->second == place) correct(place, object.dataset());
+  if (find_file(name, place) != files_.end()) correct(place, object.dataset());
   if (name != id) {  // until now
     remove(place);
     place = find_or_add(file, types);
   }
-  const auto former = files_.find(id);
-  if (former != files_.end() && former->second != place) remove(former->second);
-  files_.insert_or_assign(id, place);
+  std::vector<Place> former;
+  for (auto [other, end] = files_.equal_range(id); other != end; ++other)
+    if (other->second != place) former.push_back(other->second);
+  for (const Place& listed : former) remove(listed);
+  if (find_file(id, place) == files_.end()) files_.emplace(id, place);
   return true;
+}
+
+FileSet::Files::iterator FileSet::find_file(const std::string& id, const Place& place) {
+  const auto [begin, end] = files_.equal_range(id);
+  const auto found =
+      std::find_if(begin, end, [&](const auto& file) { return file.second == place; });
+  return found == end ? files_.end() : found;
 }
 
 // The last one is null when the object lacks what a record needs.
@@ -144,8 +152,8 @@ void FileSet::correct(const Place& place, Dataset& dataset) {
 
 // The record of a file, and those above it that have no other one.
 void FileSet::remove(Place place) {
-  const auto file = files_.find(stored_text(*place.back(), DCM_ReferencedFileID));
-  if (file != files_.end() && file->second == place) files_.erase(file);
+  const auto file = find_file(stored_text(*place.back(), DCM_ReferencedFileID), place);
+  if (file != files_.end()) files_.erase(file);
   for (; place.size() > 1 && place.back()->cardSub() == 0; place.pop_back()) {
     siblings_.erase(place.back());
     corrected_.erase(place.back());

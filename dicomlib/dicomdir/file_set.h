@@ -48,7 +48,10 @@ class FileSet final : private DcmDicomDir {
   Siblings& below(DcmDirectoryRecord& parent);
 
   using Place = std::vector<DcmDirectoryRecord*>;  // from the root down to the record of a file
+  // By their ID. Those that were exported twice by an earlier version have a second record.
+  using Files = std::unordered_multimap<std::string, Place>;
   void find_files(Place& place);
+  Files::iterator find_file(const std::string& id, const Place& place);
   Place find_or_add(const ListedFile& file, const std::vector<E_DirRecType>& types);
   void correct(const Place& place, Dataset& dataset);
   void remove(Place place);
@@ -58,7 +61,7 @@ class FileSet final : private DcmDicomDir {
   std::map<std::filesystem::path, Names> names_;               // of the folders that were read
   std::filesystem::path file_;                                 // the DICOMDIR
   std::unordered_map<DcmDirectoryRecord*, Siblings> siblings_;
-  std::unordered_map<std::string, Place> files_;       // by their ID
+  Files files_;
   std::unordered_set<DcmDirectoryRecord*> corrected_;  // by the first file, as new ones are made
 };
 

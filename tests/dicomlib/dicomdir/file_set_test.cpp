@@ -152,6 +152,21 @@ TEST_F(FileSet, ListsNothingThatWasReplaced) {
             expected("Roe^Ann", "4 1.4.2", "4 1.4.3"));
 }
 
+// As earlier versions did.
+TEST_F(FileSet, ListsAFileOnceThatHadTwoPatients) {
+  const Attributes right{{{0x0010, 0x0020}, "12"}, {{0x0008, 0x0018}, "1.4.9"}};
+  add("IM1", right);
+  add("IM2", {{{0x0008, 0x0018}, "1.4.9"}});
+  reopen();
+  std::string bytes = station::ReadWholeFile(folder / "DICOMDIR");
+  bytes.replace(bytes.find("IM2"), 3, "IM1");
+  station::WriteWholeFile(folder / "DICOMDIR", bytes);
+  directory.reset(DCMNewDicomDir(folder.Path().c_str(), nullptr));
+  EXPECT_EQ(list(0x0010, 0x0020).size(), 8u);
+  add("IM1", right);
+  EXPECT_EQ(list(0x0010, 0x0020), (Lines{"10 12", "15 12", "14 12", "4 12"}));
+}
+
 TEST_F(FileSet, GivesEachKindItsRecord) {
   struct Case {
     const char *sop_class, *record;
