@@ -1,5 +1,8 @@
 #include "client/station.h"
 
+#include <unistd.h>
+
+#include <array>
 #include <atomic>
 
 #include "contract/login.h"
@@ -21,6 +24,12 @@ std::filesystem::path FindLibrary() {
 // The library has one station. A second object would use the first one's database, and take the
 // station away from it when it ends.
 std::atomic<bool> is_up = false;
+
+std::string MachineName() {
+  std::array<char, 256> name{};
+  gethostname(name.data(), name.size() - 1);
+  return name.data();
+}
 
 }  // namespace
 
@@ -63,10 +72,9 @@ Guid LogIn(const Station& station, const std::string& user, const std::string& p
 Guid LogIn(const Station& station, const std::string& user, const std::string& password,
            bool& has_expired) {
   bool existing, locked_out, deactivated;
-  const std::string session =
-      CoLogin(station.Connect())
-          .Login(user, password, /*KickOffExisting=*/true, existing, locked_out,
-                 /*ClientMachineName=*/"", deactivated, has_expired);
+  const std::string session = CoLogin(station.Connect())
+                                  .Login(user, password, /*KickOffExisting=*/true, existing,
+                                         locked_out, MachineName(), deactivated, has_expired);
   if (session.empty()) {
     throw EStationError(existing      ? "The user is logged in already"
                         : locked_out  ? "The account is locked"

@@ -49,7 +49,8 @@ class VEXDRA_EXPORTED Station {
   const std::unique_ptr<TZRDLLChannel> channel_;  // starts and ends the station
 };
 
-// Returns a new session. The user's other sessions end, unless the role allows several.
+// Returns a new session, on this machine. The user's other sessions end, unless the role allows
+// several.
 VEXDRA_EXPORTED Guid LogIn(const Station& station, const std::string& user,
                            const std::string& password);
 // The same for users who keep their passwords themselves. One that has expired still opens a

@@ -254,6 +254,9 @@ int main(int, char** arguments) {
   made.MyWorklistDef->Data = EncodeAsVariant(rows.Changes());
   worklists.UpdateWorklistDef(made);
   std::cout << worklists.OpenWorklist({}).AllWorklists[0] << '\n';
+  TZRCDSModule lists(station.Connect(session), "PushProviderService");
+  TZRClientDataSet users(&lists, "LoginUserProvider");
+  if (users.Open() && !users->AsString("CLIENTMACHINENAME").empty()) std::cout << "here\n";
   CoLogin(station.Connect()).Logout(session.Text());
   for (const std::function<void()>& call : {std::function<void()>(priorities), {annotations}}) {
     try {
@@ -286,10 +289,9 @@ int main(int, char** arguments) {
   const Outcome outcome = Build("program.cpp", "vexdra-client vexdra-forms",
                                 database.Name() + " prefix/lib/libVexdra.so");
   EXPECT_EQ(outcome.exit_code, 0) << outcome.output;
-  EXPECT_THAT(
-      outcome.output,
-      HasSubstr(
-          "expired, one station\nCT of today\nended\nended\nkicked off\nToday\n62 years, 08:30\n"));
+  EXPECT_THAT(outcome.output,
+              HasSubstr("expired, one station\nCT of today\nhere\nended\nended\nkicked "
+                        "off\nToday\n62 years, 08:30\n"));
 }
 
 TEST_F(InstalledTest, ProgramsFindTheDicomLibraryWhereItWasInstalled) {
