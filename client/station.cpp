@@ -39,7 +39,7 @@ Station::Station(const StartOptions& options)
   if (is_up.exchange(true)) throw EStationError("This program has started its station already");
   if (!options.log.empty()) channel_->SetLogFile(absolute(options.log).string());
   try {
-    channel_->Initialize(options.database, "SYSDBA");
+    channel_->Initialize(options.database, "SYSDBA", options.disc_writing ? "WRITECD_DB" : "");
   } catch (const EStationError&) {
     is_up = false;
     throw;

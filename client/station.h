@@ -19,6 +19,7 @@ struct StartOptions {
   std::filesystem::path log = {};
   std::filesystem::path library = {};  // libVexdra.so; empty: the one beside libVexdraClient.so
   bool authenticate = false;           // refuses calls without a session
+  bool disc_writing = false;  // only to save in a disc's database what VODederoService has read
 };
 
 // The station in the front end's own process, which has one at a time. It is up for as long as this

@@ -217,6 +217,7 @@ TEST_F(InstalledTest, AFrontEndKnowsAnEndedSessionFromOtherFailuresAndAnExpiredP
 #include "client/station.h"
 #include "contract/login.h"
 #include "contract/priority.h"
+#include "contract/vodedero.h"
 #include "contract/worklist_query_service.h"
 #include "data/access/client_dataset.h"
 #include "data/access/post_result_model.h"
@@ -228,6 +229,17 @@ TEST_F(InstalledTest, AFrontEndKnowsAnEndedSessionFromOtherFailuresAndAnExpiredP
 using namespace station;
 
 int main(int, char** arguments) {
+  {
+    const Station disc(
+        {.database = arguments[1], .library = arguments[2], .disc_writing = true});
+    TCDGeneralSeriesInfo series;
+    CoVODederoService(disc.Connect()).GetSeriesInfo("1.2", series);
+    try {
+      CoPriorityService(disc.Connect()).GetPriorities();
+    } catch (const EStationError&) {
+      std::cout << "for a disc, ";
+    }
+  }
   const Station station(
       {.database = arguments[1], .library = arguments[2], .authenticate = true});
   std::filesystem::current_path("/");  // as services do
@@ -290,7 +302,7 @@ int main(int, char** arguments) {
                                 database.Name() + " prefix/lib/libVexdra.so");
   EXPECT_EQ(outcome.exit_code, 0) << outcome.output;
   EXPECT_THAT(outcome.output,
-              HasSubstr("expired, one station\nCT of today\nhere\nended\nended\nkicked "
+              HasSubstr("for a disc, expired, one station\nCT of today\nhere\nended\nended\nkicked "
                         "off\nToday\n62 years, 08:30\n"));
 }
 
