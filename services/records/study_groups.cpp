@@ -47,10 +47,16 @@ std::optional<int> StatusBeforeMade(const ColumnValue& change) {
   return static_cast<int>(*status);
 }
 
-bool IsRead(const ColumnValue& change) {
+bool IsStatusFrom(int lowest, const ColumnValue& change) {
   const auto* const status = std::get_if<std::int64_t>(&change.value.Get());
-  return change.column.Text() == "STATUSORDER" && status &&
-         *status >= Configuration().System().ReadStatusValue.GetValue();
+  return change.column.Text() == "STATUSORDER" && status && *status >= lowest;
+}
+
+bool IsDoneWith(DbClient& db, int study, const IntArray& others) {
+  return Value<int>(db, {"SELECT FIRST 1 1 FROM READ_TOGETHER(?) T"
+                         " WHERE T.MEMBER IN %s AND IS_DONE_WITH(?, T.MEMBER)",
+                         study, InList(others), study})
+      .has_value();
 }
 
 }  // namespace
@@ -91,11 +97,15 @@ void LeaveGroupIfNotMade(DbClient& db, const IntArray& studies, const ColumnValu
 
 void PartFromAwaited(DbClient& db, int study) {
   if (!HasImages(db, study)) return;
+  // Until all images of the study have come, orders that are done by them wait, too.
+  const int arriving = Configuration().System().TransmitionInProgressStatusValue.GetValue();
   for (const int awaited : Column<IntArray>(
            db, {"SELECT T.MEMBER FROM READ_TOGETHER(?) T"
                 " JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = T.MEMBER"
-                " WHERE S.STATUSORDER < ? AND NOT HAS_IMAGES(T.MEMBER)",
-                study, Configuration().System().TransmitionInProgressStatusValue.GetValue()})) {
+                " JOIN PATIENTSTUDY R ON R.INTERNALSTUDYID = ?"
+                " WHERE S.STATUSORDER < ? AND NOT HAS_IMAGES(T.MEMBER)"
+                " AND (R.STATUSORDER <> ? OR NOT IS_DONE_WITH(T.MEMBER, R.INTERNALSTUDYID))",
+                study, study, arriving, arriving})) {
     Call(db, "SPLIT_STUDYGROUP", {{"STUDY", awaited}});
   }
 }
@@ -105,13 +115,17 @@ IntArray ChangeStudies(DbClient& db, const IntArray& studies, const ColumnValue&
   RequireChangeScope(db);
   const bool is_step_back = to == ChangeTo::Value && StatusBeforeMade(change);
   if (is_step_back) LeaveGroupIfNotMade(db, studies, change);
-  if (IsRead(change)) {
+  const auto& settings = Configuration().System();
+  const bool is_made = IsStatusFrom(settings.ReadyForScanStatusValue.GetValue() + 1, change);
+  if (IsStatusFrom(settings.ReadStatusValue.GetValue(), change)) {
     for (const int study : studies) PartFromAwaited(db, study);
   }
   const SqlName differs = to == ChangeTo::Value ? SqlName("IS DISTINCT FROM") : SqlName("<");
   IntArray changed;
   for (const int study : WithGroupedStudies(db, studies)) {
-    if (is_step_back && studies.IndexOf(study) < 0 && HasImages(db, study)) continue;
+    const bool is_other = studies.IndexOf(study) < 0;
+    if (is_other && is_step_back && HasImages(db, study)) continue;
+    if (is_other && is_made && !IsDoneWith(db, study, studies)) continue;
     if (Execute(db, {"UPDATE PATIENTSTUDY SET %s = ?, LASTUPDATEUSER = ?, CHANGEDBYSESSION = ?"
                      " WHERE INTERNALSTUDYID = ? AND %s %s ?",
                      change.column, change.value, editor.user_name, editor.session_guid, study,

@@ -25,8 +25,9 @@ void LeaveGroupIfNotMade(DbClient& db, const IntArray& studies, const ColumnValu
 void PartFromAwaited(DbClient& db, int study);
 
 // Sets a column, such as {"STATUSORDER", 80}, in these studies and the others of their groups.
-// Those that have images count as made, whatever happens to the others. Skips studies that already
-// have the value and, on request, those that have a higher one. Returns those that it has changed.
+// Those that have images count as made, whatever happens to the others, and those that are still to
+// be made don't because others were. Skips studies that already have the value and, on request,
+// those that have a higher one. Returns those that it has changed.
 enum class ChangeTo { Value, AtLeastValue };
 IntArray ChangeStudies(DbClient& db, const IntArray& studies, const ColumnValue& change,
                        const StudyEditor& editor, ChangeTo to = ChangeTo::Value);

@@ -427,11 +427,29 @@ TEST_F(StudyGroupTest, AnExamThatWasMadeStaysSoWhateverHappensToAnother) {
     EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYGROUP"), each.grouped) << number;
   }
 
-  groups_.GroupStudies("P7", "CITY", {"A1", "A2"}, "");
-  Execute("UPDATE PATIENTSTUDY SET STATUSORDER = DECODE(INTERNALSTUDYID, 1, 120, 20)");
-  groups_.SetStudyListStatusOrderHigher({"1.1"}, 180, "", "", true);
-  EXPECT_EQ(Number("SELECT STATUSORDER FROM PATIENTSTUDY WHERE INTERNALSTUDYID = 2"), 20)
-      << "nobody has read the one that is still to be made";
+  constexpr int kOrdered = 20, kArriving = 115, kComplete = 120, kVerified = 160, kRead = 180;
+  const struct {
+    const char* ordered;
+    int before, status, ordered_after;
+  } awaited[] = {
+      {"CR", kComplete, kRead, kOrdered},  // it didn't go along when the images were there
+      {"CR", kArriving, kRead, kRead},     // the last ones are still to come
+      {"US", kArriving, kRead, kOrdered},
+      {"US", kComplete, kVerified, kOrdered}};
+  for (const auto& each : awaited) {
+    Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 20");
+    groups_.GroupStudies("P7", "CITY", {"A1", "A2"}, "");
+    Execute(
+        "UPDATE PATIENTSTUDY SET STATUSORDER = :STATUS, SCHEDULEDMODALITY = 'DX'"
+        " WHERE INTERNALSTUDYID = 1",
+        {{"STATUS", each.before}});
+    Execute("UPDATE PATIENTSTUDY SET SCHEDULEDMODALITY = :MODALITY WHERE INTERNALSTUDYID = 2",
+            {{"MODALITY", each.ordered}});
+    groups_.SetStudyListStatusOrderHigher({"1.1"}, each.status, "", "", true);
+    EXPECT_EQ(Number("SELECT STATUSORDER FROM PATIENTSTUDY WHERE INTERNALSTUDYID = 2"),
+              each.ordered_after)
+        << &each - awaited;
+  }
 }
 
 // Its end would never be told to an exam that has left the group by then.
