@@ -87,8 +87,10 @@ void LeaveGroupIfNotMade(DbClient& db, const IntArray& studies, const ColumnValu
                            *status == settings.ExamDisContinuedStatusValue.GetValue();
   for (const int study : studies) {
     if (!is_given_up && HasImages(db, study)) continue;
-    const auto made = Column<IntArray>(
-        db, {"SELECT MEMBER FROM READ_TOGETHER(?) WHERE HAS_IMAGES(MEMBER)", study});
+    const auto made =
+        Column<IntArray>(db, {"SELECT MEMBER FROM READ_TOGETHER(?) WHERE HAS_IMAGES(MEMBER)"
+                              " AND (? = 1 OR NOT IS_BEING_DONE_WITH(?, MEMBER))",
+                              study, is_given_up ? 1 : 0, study});
     if (std::ranges::any_of(made, [&](int member) { return studies.IndexOf(member) < 0; })) {
       Call(db, "SPLIT_STUDYGROUP", {{"STUDY", study}});
     }
@@ -97,15 +99,13 @@ void LeaveGroupIfNotMade(DbClient& db, const IntArray& studies, const ColumnValu
 
 void PartFromAwaited(DbClient& db, int study) {
   if (!HasImages(db, study)) return;
-  // Until all images of the study have come, orders that are done by them wait, too.
-  const int arriving = Configuration().System().TransmitionInProgressStatusValue.GetValue();
   for (const int awaited : Column<IntArray>(
-           db, {"SELECT T.MEMBER FROM READ_TOGETHER(?) T"
-                " JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = T.MEMBER"
-                " JOIN PATIENTSTUDY R ON R.INTERNALSTUDYID = ?"
-                " WHERE S.STATUSORDER < ? AND NOT HAS_IMAGES(T.MEMBER)"
-                " AND (R.STATUSORDER <> ? OR NOT IS_DONE_WITH(T.MEMBER, R.INTERNALSTUDYID))",
-                study, study, arriving, arriving})) {
+           db,
+           {"SELECT T.MEMBER FROM READ_TOGETHER(?) T"
+            " JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = T.MEMBER"
+            " WHERE S.STATUSORDER < ? AND NOT HAS_IMAGES(T.MEMBER)"
+            " AND NOT IS_BEING_DONE_WITH(T.MEMBER, ?)",
+            study, Configuration().System().TransmitionInProgressStatusValue.GetValue(), study})) {
     Call(db, "SPLIT_STUDYGROUP", {{"STUDY", awaited}});
   }
 }

@@ -450,6 +450,14 @@ TEST_F(StudyGroupTest, AnExamThatWasMadeStaysSoWhateverHappensToAnother) {
               each.ordered_after)
         << &each - awaited;
   }
+
+  groups_.GroupStudies("P7", "CITY", {"A1", "A2"}, "");
+  Execute(
+      "UPDATE PATIENTSTUDY SET STATUSORDER = DECODE(INTERNALSTUDYID, 1, 115, 20),"
+      " SCHEDULEDMODALITY = 'CR'");
+  groups_.SetStudyListStatusOrder({"1.2"}, kArrived, "", "", true);
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYGROUP"), 2)
+      << "the desk notes that the patient is here while the images come";
 }
 
 // Its end would never be told to an exam that has left the group by then.
