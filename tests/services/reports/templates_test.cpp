@@ -297,6 +297,25 @@ TEST_F(TemplateTest, IsOfferedWhileTheExamHasOneOfItsStatuses) {
   EXPECT_THAT(offered(200), ElementsAre("Addendum", "Any"));
 }
 
+// An X-ray that was ordered as CR comes as DX, and a CT may become an MR at the last moment.
+TEST_F(TemplateTest, ForTheModalityOfTheImagesIsAtHandWhereAnotherOneWasOrdered) {
+  std::vector<TTemplateInfo> list = {Template("General", "a.rtf")};
+  for (const std::string modality : {"CR", "DX", "US"}) {
+    list.push_back(Template(modality, modality + ".rtf"));
+    list.back().Modalities.Add().InternalCodeID =
+        Number("SELECT MODALITYID FROM MODALITIES WHERE MODALITYNAME = '" + modality + "'");
+  }
+  ASSERT_THAT(Post(admin_, list).saved, SizeIs(4));
+  Execute("UPDATE PATIENTSTUDY SET SCHEDULEDMODALITY = 'CR'");
+  Execute("UPDATE GENERALSERIES SET MODALITY = 'DX'");
+  std::vector<std::string> offered;
+  for (const TTemplateSummaryInfo& each :
+       CoTemplateManagerService(admin_).GetTemplatesForStudy(kStudy, 0, true, true)) {
+    offered.push_back(each.TemplateName);
+  }
+  EXPECT_THAT(offered, ElementsAre("CR", "General", "DX"));
+}
+
 TEST_F(TemplateTest, ForABodyPartIsAtHandWhereNothingTellsThePart) {
   std::vector<TTemplateInfo> list = {Template("General", "a.rtf"), Template("Letter", "b.rtf")};
   list[1].IsPatientLevelDocument = true;
