@@ -12,6 +12,7 @@ that descends from the declared one. contract/README.md tells what a message loo
 import ctypes
 import os
 import pathlib
+import platform
 import struct
 import sys
 import uuid
@@ -146,7 +147,8 @@ class Station:
     def log_in(self):
         """As the administrator, whose password comes from STATION_PASSWORD. Returns the session."""
         session = self.call(None, "Login", "Login", UserName="admin", KickOffExisting=True,
-                            UserPassword=os.environ.get("STATION_PASSWORD"))["Result"]
+                            UserPassword=os.environ.get("STATION_PASSWORD"),
+                            ClientMachineName=platform.node())["Result"]
         if not session:
             raise Fault("Wrong password")
         return session
