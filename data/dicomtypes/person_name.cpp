@@ -191,7 +191,7 @@ bool DivideName(TZRDicomName& name, const TZRDicomName& other) {
     const std::string& last = reading.first;
     return std::pair(!IsSpelledAlike(last, other.FamilyName), last.size());
   });
-  const auto meant = std::ranges::find_if(readings, [&](const auto& reading) {
+  auto meant = std::ranges::find_if(readings, [&](const auto& reading) {
     const auto& [last, first] = reading;
     const std::string word = first_word(first), known_word = first_word(other.GivenName);
     const bool has_first =
@@ -199,6 +199,11 @@ bool DivideName(TZRDicomName& name, const TZRDicomName& other) {
     const bool has_initial = IsSpelledAlike(last, other.FamilyName) && HasWordsOf(word, known_word);
     return HasWordsOf(last, other.FamilyName) && (has_first || has_initial);
   });
+  if (meant == readings.end()) {  // whoever has married keeps the first name
+    meant = std::ranges::find_if(readings, [&](const auto& reading) {
+      return IsSpelledAlike(reading.second, other.GivenName);
+    });
+  }
   if (meant == readings.end()) return false;
   std::tie(name.FamilyName, name.GivenName) = *meant;
   return true;

@@ -179,7 +179,8 @@ TEST_F(ImportRowsTest, ADeviceThatLacksLettersLeavesThemInAName) {
                                         {"MILLER LEE^JURGEN", "MILLER LEE^JÜRGEN"},
                                         {"MILLER-LEE^JURGEN", "MILLER-LEE^JÜRGEN"},
                                         {"MILLER LEE^JURGEN", "MILLER-LEE^JÜRGEN"},
-                                        {"JURGEN MILLER LEE", "MILLER-LEE^JÜRGEN"}}) {
+                                        {"JURGEN MILLER LEE", "MILLER-LEE^JÜRGEN"},
+                                        {"GREEN JURGEN", "GREEN^JÜRGEN"}}) {
     const auto object = MakeNewerObject(++number);
     object->PatientAttribute.PatientsName = arrives;
     Import(*object);
