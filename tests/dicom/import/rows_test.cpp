@@ -215,7 +215,7 @@ TEST_F(ImportRowsTest, WhatDevicesWriteForUnknownReplacesNothing) {
 TEST_F(ImportRowsTest, AnOlderImageTellsTheSexAndTheNameThatADeviceHasLeftOpen) {
   const auto newer = MakeNewerObject(1);
   newer->PatientAttribute.PatientsSex = "O";
-  newer->PatientAttribute.PatientsName = "GRUEN^A.";
+  newer->PatientAttribute.PatientsName = "GRUEN A.";
   Import(*newer);
   const auto older = MakeObject(2);
   Import(*older);
