@@ -694,6 +694,30 @@ TEST_F(FacilityTest, NewRoomsFollowTheirNewDepartment) {
   EXPECT_THAT(refused_rooms, SizeIs(1));
 }
 
+// Devices and order systems may know it days before.
+TEST_F(FacilityTest, ANewDepartmentHasTheExamsThatNameIt) {
+  const int east = Add("EAST").InternalFacilityID;
+  for (const char* exam : {"1, 'EAST', 'WOMEN’S'", "2, 'WEST', 'WOMEN’S'", "4, 'EAST', 'MEN'"}) {
+    Execute(
+        std::string("INSERT INTO PATIENTSTUDY (INTERNALSTUDYID, INSTITUTIONNAME, DEPARTMENTNAME)"
+                    " VALUES (") +
+        exam + ")");
+  }
+  TRISDepartmentList departments, saved, refused;
+  TRISDepartmentInfo& department = departments.Add();
+  department.InternalDepartmentID = -1;
+  department.DepartmentName = "Women's";
+  department.InternalFacilityID = east;
+  TRoomList rooms;
+  IntArray keys;
+  CoRISFacilityInfoService(admin_).PostDepartmentsAndRooms(departments, {}, saved, refused, keys,
+                                                           {}, {}, rooms, rooms, keys);
+  ASSERT_THAT(saved, SizeIs(1));
+  EXPECT_EQ(Number("SELECT SUM(INTERNALSTUDYID) FROM PATIENTSTUDY WHERE INTERNALDEPARTMENTID = " +
+                   std::to_string(saved[0].InternalDepartmentID)),
+            1);
+}
+
 TEST_F(FacilityTest, ADepartmentMovesToAnotherFacilityWithItsRooms) {
   const TFacilityInfo east = Add("EAST");
   TFacilityInfo west;
