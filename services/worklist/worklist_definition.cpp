@@ -2,12 +2,12 @@
 
 #include <fmt/format.h>
 
+#include "data/access/field_objects.h"
 #include "data/access/sql.h"
 #include "foundation/dates.h"
 #include "foundation/text.h"
 #include "foundation/utc_offset.h"
 #include "platform/xml.h"
-#include "services/worklist/field_objects.h"
 
 namespace station {
 namespace {

@@ -220,6 +220,7 @@ TEST_F(InstalledTest, AFrontEndKnowsAnEndedSessionFromOtherFailuresAndAnExpiredP
 #include "contract/vodedero.h"
 #include "contract/worklist_query_service.h"
 #include "data/access/client_dataset.h"
+#include "data/access/field_objects.h"
 #include "data/access/post_result_model.h"
 #include "data/access/row_set_codec.h"
 #include "foundation/date_groups.h"
@@ -263,6 +264,8 @@ int main(int, char** arguments) {
   made.MyWorklistDef = worklists.GetWorklistEditorInfo({}).MyWorklistDef;
   RowSet rows = DecodeVariant(made.MyWorklistDef->Data);
   rows.rows.emplace_back(rows.columns).Set("WORKLISTNAME", "CT of today");
+  const TZRGWLFObjectBO modalities[] = {{1, "CT"}, {2, "MR"}};
+  rows.rows.back().Set("MODALITY", WriteGWLFObjects(1, modalities));
   made.MyWorklistDef->Data = EncodeAsVariant(rows.Changes());
   worklists.UpdateWorklistDef(made);
   std::cout << worklists.OpenWorklist({}).AllWorklists[0] << '\n';

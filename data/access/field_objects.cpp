@@ -1,4 +1,4 @@
-#include "services/worklist/field_objects.h"
+#include "data/access/field_objects.h"
 
 #include <charconv>
 
