@@ -6,6 +6,7 @@
 
 #include "foundation/dates.h"
 #include "foundation/text.h"
+#include "platform/fold_case.h"
 
 namespace station {
 
@@ -72,7 +73,8 @@ void DbRow::Replace(DbConnection& connection, const DbTable& table, std::string_
 
 std::string DbRow::Fit(std::string_view column, std::string_view text) const {
   const DbColumn& description = Columns()[Index(column)];
-  return description.type == DbType::Text ? FitText(text, description.size) : Trim(text);
+  const std::string letters = ComposeLetters(text);
+  return description.type == DbType::Text ? FitText(letters, description.size) : Trim(letters);
 }
 
 bool DbRow::AssignFieldValue(std::string_view column, std::string_view text) {

@@ -187,6 +187,10 @@ TEST_F(ImportRowsTest, ADeviceThatLacksLettersLeavesThemInAName) {
     EXPECT_EQ(Rows("SELECT FAMILYNAME || '^' || GIVENNAME FROM PATIENTMODULE"), stored) << arrives;
     EXPECT_EQ(object->PatientAttribute.PatientsName(), stored);
   }
+  const auto object = MakeNewerObject(++number);
+  object->PatientAttribute.PatientsName = "GRU\u0308N^JURGEN";
+  Import(*object);
+  EXPECT_EQ(Rows("SELECT FAMILYNAME FROM PATIENTMODULE"), "GRÜN") << "copied from a PDF";
 }
 
 TEST_F(ImportRowsTest, WhatDevicesWriteForUnknownReplacesNothing) {
