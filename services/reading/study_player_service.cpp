@@ -41,7 +41,7 @@ constexpr char kOtherReaderSql[] = R"(
     LEFT JOIN STUDY_TRACKERS(G.MEMBER) T ON 1 = 1
     JOIN USERLIST U ON U.USERID = T.USERID
     JOIN ROLELIST R ON R.ROLEID = U.ROLEID AND R.ISREADINGPHYSICIAN = 'Y'
-   WHERE T.USERID <> ? AND T.REASONFORACCESS IN (0, 3))";
+   WHERE T.USERID NOT IN %s AND T.REASONFORACCESS IN (0, 3))";
 
 // What happened to studies since a caller read them.
 struct SeenStudies {
@@ -291,8 +291,10 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
                                                   const Ref<TVisibilitySpecifier>&,
                                                   const std::string& AUserName,
                                                   const std::string&) override {
+    IntArray readers = GetUserIDsWithName(*this, AStudyPlayer);
+    readers.push_back(SessionUserID());
     return CheckAndChange(
-        AStudyPlayer.PlayerType, AStudyVersionUIDList, [&](const SeenStudies& seen) {
+        AStudyPlayer.PlayerType, AStudyVersionUIDList, readers, [&](const SeenStudies& seen) {
           const int user_id = UserToAssign(AStudyPlayer, seen.free);
           const IntArray studies = Free(AStudyPlayer.PlayerType, seen);
           CheckMayTakeOver(AStudyPlayer.PlayerType, studies);
@@ -304,7 +306,8 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
   TDBPostResultInfo CheckAndUnassignStudiesWithPlayerType(
       TStudyPlayerType APlayerType, const TZRVersionUIDList& AStudyVersionUIDList,
       const std::string& AUserName, const std::string&) override {
-    return CheckAndChange(APlayerType, AStudyVersionUIDList, [&](const SeenStudies& seen) {
+    const IntArray readers{SessionUserID()};
+    return CheckAndChange(APlayerType, AStudyVersionUIDList, readers, [&](const SeenStudies& seen) {
       if (!seen.Unchanged()) return;
       const IntArray studies = Free(APlayerType, seen);
       CheckMayReplace(APlayerType, studies);
@@ -511,15 +514,15 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
   }
 
   // Has `change` work on the studies, and tells what had happened to them since the caller saw
-  // them.
+  // them. `readers` may have them open.
   template <class Change>
   TDBPostResultInfo CheckAndChange(TStudyPlayerType type, const TZRVersionUIDList& list,
-                                   Change&& change) {
+                                   const IntArray& readers, Change&& change) {
     TDBPostResultInfo result;
     try {
       ChangeBesideOthers([&] {
         result = {};
-        const SeenStudies seen = Look(type, list);
+        const SeenStudies seen = Look(type, list, readers);
         change(seen);
         seen.Tell(result);
       });
@@ -529,7 +532,7 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
     return result;
   }
 
-  SeenStudies Look(TStudyPlayerType type, const TZRVersionUIDList& list) {
+  SeenStudies Look(TStudyPlayerType type, const TZRVersionUIDList& list, const IntArray& readers) {
     StringArray uids;
     for (const TZRVersionUIDPair& pair : list) uids.push_back(pair.UID);
     Studies(type, uids);
@@ -547,7 +550,7 @@ class TStudyPlayerService : public TZRSecureRemoteADODataModule, public IStudyPl
                                                  pair.Version, SessionGUID());
       seen.updated |= is_updated;
       if (type == sptReadingPhysician &&
-          Value<int>(*this, {kOtherReaderSql, id, SessionUserID()})) {
+          Value<int>(*this, {kOtherReaderSql, id, InList(readers)})) {
         seen.opened = true;
       } else if (!is_updated || !IsTaken(type, pair.UID, id)) {
         seen.free.push_back(pair.UID);

@@ -674,6 +674,14 @@ TEST_F(StudyPlayerServiceTest, NobodyTakesAStudyThatAnotherReadsOrHasChanged) {
   EXPECT_EQ(Number("SELECT SUM(INTERNALSTUDYID) FROM STUDYPLAYERLIST"), 2);
   EXPECT_EQ(take(Seen({2, 99})), 25);
   EXPECT_EQ(take(Seen({2})), 0);
+  EXPECT_EQ(CoStudyPlayerService(LogIn("admin"))
+                .CheckAndAssignStudiesToPlayer(Reader("Adler"), Seen({1}), nullptr, "", "")
+                .ErrorCode,
+            0)
+      << "who has it open gets it";
+  EXPECT_THAT(ListOf("anna"), ElementsAre(1));
+  CoStudyPlayerService(LogIn("admin"))
+      .UnassignStudiesWithPlayerType(sptReadingPhysician, {Uid(1)}, "", "");
 
   const TZRVersionUIDList seen = Seen({2});
   Execute("UPDATE PATIENTSTUDY SET PRIORITY = 1, LASTUPDATEUSERSESSIONGUID = 'another'");
