@@ -116,7 +116,12 @@ IntArray ChangeStudies(DbClient& db, const IntArray& studies, const ColumnValue&
   const bool is_step_back = to == ChangeTo::Value && StatusBeforeMade(change);
   if (is_step_back) LeaveGroupIfNotMade(db, studies, change);
   const auto& settings = Configuration().System();
-  const bool is_made = IsStatusFrom(settings.ReadyForScanStatusValue.GetValue() + 1, change);
+  // Users of a station without the images say by the status what was made.
+  const bool is_told =
+      IsStatusFrom(settings.StudyCompleteStatus.GetValue(), change) &&
+      std::ranges::none_of(studies, [&](int study) { return HasImages(db, study); });
+  const bool is_begun =
+      !is_told && IsStatusFrom(settings.ReadyForScanStatusValue.GetValue() + 1, change);
   if (IsStatusFrom(settings.ReadStatusValue.GetValue(), change)) {
     for (const int study : studies) PartFromAwaited(db, study);
   }
@@ -125,7 +130,7 @@ IntArray ChangeStudies(DbClient& db, const IntArray& studies, const ColumnValue&
   for (const int study : WithGroupedStudies(db, studies)) {
     const bool is_other = studies.IndexOf(study) < 0;
     if (is_other && is_step_back && HasImages(db, study)) continue;
-    if (is_other && is_made && !IsDoneWith(db, study, studies)) continue;
+    if (is_other && is_begun && !IsDoneWith(db, study, studies)) continue;
     if (Execute(db, {"UPDATE PATIENTSTUDY SET %s = ?, LASTUPDATEUSER = ?, CHANGEDBYSESSION = ?"
                      " WHERE INTERNALSTUDYID = ? AND %s %s ?",
                      change.column, change.value, editor.user_name, editor.session_guid, study,

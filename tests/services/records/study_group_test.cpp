@@ -458,6 +458,12 @@ TEST_F(StudyGroupTest, AnExamThatWasMadeStaysSoWhateverHappensToAnother) {
   groups_.SetStudyListStatusOrder({"1.2"}, kArrived, "", "", true);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYGROUP"), 2)
       << "the desk notes that the patient is here while the images come";
+
+  Execute("DELETE FROM GENERALSERIES");
+  Execute("UPDATE PATIENTSTUDY SET SCHEDULEDMODALITY = DECODE(INTERNALSTUDYID, 1, 'US', 'CR')");
+  groups_.SetStudyListStatusOrder({"1.1"}, kVerified, "", "", true);
+  EXPECT_EQ(Number("SELECT STATUSORDER FROM PATIENTSTUDY WHERE INTERNALSTUDYID = 2"), kVerified)
+      << "the images are elsewhere";
 }
 
 // Its end would never be told to an exam that has left the group by then.
