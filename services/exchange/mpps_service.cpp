@@ -300,7 +300,7 @@ class TMPPSService : public TZRSecureRemoteADODataModule, public IMPPSService {
     if (!HasStep(study, "IS DISTINCT FROM 'DISCONTINUED'") && !IsMadeElsewhere(study)) {
       const int given_up = settings.ExamDisContinuedStatusValue.GetValue();
       SetStatus(study, given_up, 1 << 30);
-      LeaveGroupIfNotMade(*this, {GetInternalStudyIDForStudyUID(*this, study)},
+      LeaveGroupIfGivenUp(*this, {GetInternalStudyIDForStudyUID(*this, study)},
                           {"STATUSORDER", given_up});
     } else {
       const int completed = settings.ExamCompletedStatusValue.GetValue();

@@ -202,7 +202,7 @@ class TStudyGroupService : public TZRSecureRemoteADODataModule, public IStudyGro
         AffectedStudyUIDArray.push_back(row[1].AsString());
         changed_studies.push_back(row[2].AsInteger());
       }
-      LeaveGroupIfNotMade(*this, changed_studies, status);
+      LeaveGroupIfGivenUp(*this, changed_studies, status);
     });
     if (result.Status != TDBResultStatus::dbrsSuccess) AffectedStudyUIDArray.clear();
     return result;

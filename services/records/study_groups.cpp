@@ -37,26 +37,11 @@ bool HasImages(DbClient& db, int study) {
   return Value<int>(db, {"SELECT 1 FROM RDB$DATABASE WHERE HAS_IMAGES(?)", study}).has_value();
 }
 
-// Returns the status that a change brings, if studies that have it aren't made.
-std::optional<int> StatusBeforeMade(const ColumnValue& change) {
+// Returns the status that a change brings, if it is one.
+std::optional<int> NewStatus(const ColumnValue& change) {
   const auto* const status = std::get_if<std::int64_t>(&change.value.Get());
-  if (change.column.Text() != "STATUSORDER" || !status ||
-      *status >= Configuration().System().StudyCompleteStatus.GetValue()) {
-    return std::nullopt;
-  }
+  if (change.column.Text() != "STATUSORDER" || !status) return std::nullopt;
   return static_cast<int>(*status);
-}
-
-bool IsStatusFrom(int lowest, const ColumnValue& change) {
-  const auto* const status = std::get_if<std::int64_t>(&change.value.Get());
-  return change.column.Text() == "STATUSORDER" && status && *status >= lowest;
-}
-
-bool IsDoneWith(DbClient& db, int study, const IntArray& others) {
-  return Value<int>(db, {"SELECT FIRST 1 1 FROM READ_TOGETHER(?) T"
-                         " WHERE T.MEMBER IN %s AND IS_DONE_WITH(?, T.MEMBER)",
-                         study, InList(others), study})
-      .has_value();
 }
 
 }  // namespace
@@ -79,58 +64,33 @@ bool IsStudyUnchanged(DbClient& db, int study, int known_version, const std::str
   return true;
 }
 
-void LeaveGroupIfNotMade(DbClient& db, const IntArray& studies, const ColumnValue& change) {
-  const auto status = StatusBeforeMade(change);
-  if (!status) return;
+void LeaveGroupIfGivenUp(DbClient& db, const IntArray& studies, const ColumnValue& change) {
   const auto& settings = Configuration().System();
-  const bool is_given_up = *status == settings.CancelledStatusValue.GetValue() ||
-                           *status == settings.ExamDisContinuedStatusValue.GetValue();
+  const auto status = NewStatus(change);
+  if (status != settings.CancelledStatusValue.GetValue() &&
+      status != settings.ExamDisContinuedStatusValue.GetValue()) {
+    return;
+  }
   for (const int study : studies) {
-    if (!is_given_up && HasImages(db, study)) continue;
-    const auto made =
-        Column<IntArray>(db, {"SELECT MEMBER FROM READ_TOGETHER(?) WHERE HAS_IMAGES(MEMBER)"
-                              " AND (? = 1 OR NOT IS_BEING_DONE_WITH(?, MEMBER))",
-                              study, is_given_up ? 1 : 0, study});
+    const auto made = Column<IntArray>(
+        db, {"SELECT MEMBER FROM READ_TOGETHER(?) WHERE HAS_IMAGES(MEMBER)", study});
     if (std::ranges::any_of(made, [&](int member) { return studies.IndexOf(member) < 0; })) {
       Call(db, "SPLIT_STUDYGROUP", {{"STUDY", study}});
     }
   }
 }
 
-void PartFromAwaited(DbClient& db, int study) {
-  if (!HasImages(db, study)) return;
-  for (const int awaited : Column<IntArray>(
-           db,
-           {"SELECT T.MEMBER FROM READ_TOGETHER(?) T"
-            " JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = T.MEMBER"
-            " WHERE S.STATUSORDER < ? AND NOT HAS_IMAGES(T.MEMBER)"
-            " AND NOT IS_BEING_DONE_WITH(T.MEMBER, ?)",
-            study, Configuration().System().TransmitionInProgressStatusValue.GetValue(), study})) {
-    Call(db, "SPLIT_STUDYGROUP", {{"STUDY", awaited}});
-  }
-}
-
 IntArray ChangeStudies(DbClient& db, const IntArray& studies, const ColumnValue& change,
                        const StudyEditor& editor, ChangeTo to) {
   RequireChangeScope(db);
-  const bool is_step_back = to == ChangeTo::Value && StatusBeforeMade(change);
-  if (is_step_back) LeaveGroupIfNotMade(db, studies, change);
-  const auto& settings = Configuration().System();
-  // Users of a station without the images say by the status what was made.
-  const bool is_told =
-      IsStatusFrom(settings.StudyCompleteStatus.GetValue(), change) &&
-      std::ranges::none_of(studies, [&](int study) { return HasImages(db, study); });
-  const bool is_begun =
-      !is_told && IsStatusFrom(settings.ReadyForScanStatusValue.GetValue() + 1, change);
-  if (IsStatusFrom(settings.ReadStatusValue.GetValue(), change)) {
-    for (const int study : studies) PartFromAwaited(db, study);
-  }
+  const bool is_step_back =
+      to == ChangeTo::Value &&
+      NewStatus(change).value_or(1 << 30) < Configuration().System().StudyCompleteStatus.GetValue();
+  if (is_step_back) LeaveGroupIfGivenUp(db, studies, change);
   const SqlName differs = to == ChangeTo::Value ? SqlName("IS DISTINCT FROM") : SqlName("<");
   IntArray changed;
   for (const int study : WithGroupedStudies(db, studies)) {
-    const bool is_other = studies.IndexOf(study) < 0;
-    if (is_other && is_step_back && HasImages(db, study)) continue;
-    if (is_other && is_begun && !IsDoneWith(db, study, studies)) continue;
+    if (is_step_back && studies.IndexOf(study) < 0 && HasImages(db, study)) continue;
     if (Execute(db, {"UPDATE PATIENTSTUDY SET %s = ?, LASTUPDATEUSER = ?, CHANGEDBYSESSION = ?"
                      " WHERE INTERNALSTUDYID = ? AND %s %s ?",
                      change.column, change.value, editor.user_name, editor.session_guid, study,

@@ -398,7 +398,7 @@ TEST_F(StudyGroupTest, AnExamThatWasMadeStaysSoWhateverHappensToAnother) {
     int status, first_after, second_after, grouped;
     bool is_by_number = false;
   } cases[] = {{{"2"}, kCancelled, 120, kCancelled, 0},
-               {{"2"}, kArrived, 120, kArrived, 0},
+               {{"2"}, kArrived, 120, kArrived, 2},             // the images may be for both
                {{"1"}, kCancelled, kCancelled, kCancelled, 2},  // it was to be done by these images
                {{"1"}, kStarted, kStarted, kStarted, 2},
                {{"1", "2"}, kCancelled, kCancelled, kCancelled, 2},
@@ -426,44 +426,6 @@ TEST_F(StudyGroupTest, AnExamThatWasMadeStaysSoWhateverHappensToAnother) {
         << number;
     EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYGROUP"), each.grouped) << number;
   }
-
-  constexpr int kOrdered = 20, kArriving = 115, kComplete = 120, kVerified = 160, kRead = 180;
-  const struct {
-    const char* ordered;
-    int before, status, ordered_after;
-  } awaited[] = {
-      {"CR", kComplete, kRead, kOrdered},  // it didn't go along when the images were there
-      {"CR", kArriving, kRead, kRead},     // the last ones are still to come
-      {"US", kArriving, kRead, kOrdered},
-      {"US", kComplete, kVerified, kOrdered}};
-  for (const auto& each : awaited) {
-    Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 20");
-    groups_.GroupStudies("P7", "CITY", {"A1", "A2"}, "");
-    Execute(
-        "UPDATE PATIENTSTUDY SET STATUSORDER = :STATUS, SCHEDULEDMODALITY = 'DX'"
-        " WHERE INTERNALSTUDYID = 1",
-        {{"STATUS", each.before}});
-    Execute("UPDATE PATIENTSTUDY SET SCHEDULEDMODALITY = :MODALITY WHERE INTERNALSTUDYID = 2",
-            {{"MODALITY", each.ordered}});
-    groups_.SetStudyListStatusOrderHigher({"1.1"}, each.status, "", "", true);
-    EXPECT_EQ(Number("SELECT STATUSORDER FROM PATIENTSTUDY WHERE INTERNALSTUDYID = 2"),
-              each.ordered_after)
-        << &each - awaited;
-  }
-
-  groups_.GroupStudies("P7", "CITY", {"A1", "A2"}, "");
-  Execute(
-      "UPDATE PATIENTSTUDY SET STATUSORDER = DECODE(INTERNALSTUDYID, 1, 115, 20),"
-      " SCHEDULEDMODALITY = 'CR'");
-  groups_.SetStudyListStatusOrder({"1.2"}, kArrived, "", "", true);
-  EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYGROUP"), 2)
-      << "the desk notes that the patient is here while the images come";
-
-  Execute("DELETE FROM GENERALSERIES");
-  Execute("UPDATE PATIENTSTUDY SET SCHEDULEDMODALITY = DECODE(INTERNALSTUDYID, 1, 'US', 'CR')");
-  groups_.SetStudyListStatusOrder({"1.1"}, kVerified, "", "", true);
-  EXPECT_EQ(Number("SELECT STATUSORDER FROM PATIENTSTUDY WHERE INTERNALSTUDYID = 2"), kVerified)
-      << "the images are elsewhere";
 }
 
 // Its end would never be told to an exam that has left the group by then.
