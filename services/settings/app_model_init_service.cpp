@@ -24,8 +24,11 @@ const Table<TZRStateProvinceInfo> kStates{{.name = "STATEPROVINCE", .key = "ID"}
 class TAppModelInitService : public TZRSecureRemoteADODataModule, public IAppModelInitService {
  public:
   TZRCountryInfoList GetCountryListInfo() override { return Countries({"1 = 1"}); }
+  // Devices and other systems write the countries of patients as they like.
   TZRCountryInfoList GetCountryListInfoByCodes(const StringArray& CountryCodeArray) override {
-    return Countries(IsIn("CODE", CountryCodeArray));
+    StringArray codes;
+    for (const std::string& code : CountryCodeArray) codes.push_back(ZRUpperCase(Trim(code)));
+    return Countries(IsIn("CODE", codes));
   }
 
   Codes GetRaceListInfo() override { return Read("RACE", "ID"); }

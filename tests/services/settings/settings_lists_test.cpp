@@ -128,7 +128,7 @@ TEST_F(SettingsListsTest, FiltersKeepTheirKernelsWhenTheyExchangeNames) {
 
 TEST_F(SettingsListsTest, CountriesComeWithTheirCallingCodes) {
   const TZRCountryInfoList countries =
-      CoAppModelInitService(FrontEnd()).GetCountryListInfoByCodes({"US", "DE", "AX"});
+      CoAppModelInitService(FrontEnd()).GetCountryListInfoByCodes({"us", "DE", "AX"});
   ASSERT_EQ(countries.size(), 3u);
   EXPECT_EQ(countries[0].CountryName, "Åland Islands");
   EXPECT_EQ(countries[1].InternationalCountryCode, "49");
