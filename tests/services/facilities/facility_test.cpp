@@ -610,9 +610,12 @@ TEST_F(FacilityTest, LeavesNobodyWithoutAFacilityAndNoFileElsewhere) {
   EXPECT_EQ(refused.ErrorCode, 27);
   EXPECT_THAT(refused.IntegerReturnArray, ElementsAre(ann));
   EXPECT_THAT(facilities_.GetAllUsersByFacilityIDs("Ann", {east.InternalFacilityID}), SizeIs(1));
-  Execute("UPDATE USERLIST SET LASTNAME = 'Muñoz-Díaz', FIRSTNAME = 'Ann' WHERE USERNAME = 'ANN'");
-  for (const char* typed : {"munoz", "MUNOZ DIAZ", "Munoz-Diaz, A", "Munoz\u00A0Diaz,\u00A0A"}) {
-    EXPECT_THAT(facilities_.GetAllUsersByDisplayName(typed), SizeIs(1)) << typed;
+  for (const char* name : {"Muñoz-Díaz", "Muñoz\u2011Díaz"}) {  // typed, or copied from a letter
+    Execute("UPDATE USERLIST SET LASTNAME = :NAME, FIRSTNAME = 'Ann' WHERE USERNAME = 'ANN'",
+            {{"NAME", name}});
+    for (const char* typed : {"munoz", "MUNOZ DIAZ", "Munoz-Diaz, A", "Munoz\u00A0Diaz,\u00A0A"}) {
+      EXPECT_THAT(facilities_.GetAllUsersByDisplayName(typed), SizeIs(1)) << name << typed;
+    }
   }
   east.UserFacilityList.Add().InternalUserID = 4711;
   EXPECT_EQ(facilities_.UpdateFacility(east, false, false).IntegerReturnCode, 4711);
