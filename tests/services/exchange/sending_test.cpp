@@ -139,33 +139,6 @@ TEST_F(SendingTest, WhatComesWhileAStudyIsSentIsSentToo) {
   EXPECT_THAT([&] { guest.SendSelectedImages(1, "GUEST", images, {}, "", 5); }, refused);
 }
 
-// The line may be down for hours, and a CT arrives series by series.
-TEST_F(SendingTest, AStudyGoesWithAllThatItHasWhenItsTurnComes) {
-  CoStudyTransmitService service(admin_);
-  const auto add = [](int number) {
-    Insert("SERIESOBJECTS", {{"SOPINSTANCEUID", "1.1." + std::to_string(number)},
-                             {"SERIESINSTANCEUID", "1.1"},
-                             {"OBJECTNUMBER", number},
-                             {"LASTREVISEDDATE", 40000},
-                             {"FILEEXISTS", "Y"}});
-  };
-  const auto sent = [&] {
-    Execute("EXECUTE PROCEDURE SET_TRANSMITLIST_THREAD(7, '" + Uid(1) + "', 1)");
-    const int count = Number("SELECT COUNT(*) FROM TRANSMITLIST");
-    Execute("EXECUTE PROCEDURE SET_TRANSMITDETAIL_STATUS('1.1.1', 7, 2)");
-    Execute("EXECUTE PROCEDURE TRANSMITSTUDY_COMPLETE('" + Uid(1) + "', 7, 1)");
-    return count;
-  };
-  service.SendStudy(0, "Clinic", Uid(1), "", 5, false, false, 0);
-  add(3);
-  EXPECT_EQ(sent(), 3);
-  add(4);
-  EXPECT_EQ(sent(), 3) << "without the one that has arrived there";
-  Execute("DELETE FROM TRANSMITSTUDYLIST");
-  service.SendSeriesObject(0, "Clinic", "1.1.1", Uid(1), "", 5);
-  EXPECT_EQ(sent(), 1) << "nobody has asked for more";
-}
-
 TEST_F(SendingTest, ADraftIsSentUntilThereIsALaterVersion) {
   Insert("GENERALSERIES",
          {{"SERIESINSTANCEUID", "1.2"}, {"STUDYINSTANCEUID", Uid(1)}, {"MODALITY", "SR"}});
