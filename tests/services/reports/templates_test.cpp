@@ -343,6 +343,18 @@ TEST_F(TemplateTest, ForABodyPartIsAtHandWhereNothingTellsThePart) {
               ElementsAre("CHEST (default)", "General", "Letter"));
 }
 
+TEST_F(TemplateTest, ForWomenIsAtHandWhereNothingTellsTheSex) {
+  TTemplateInfo info = Template("Pelvis", "a.rtf");
+  info.Sexes = {"F"};
+  ASSERT_THAT(Post(admin_, {info}).saved, SizeIs(1));
+  for (const auto& [sex, offered] : {std::pair("F", 1), {"M", 0}, {"O", 1}, {"", 1}}) {
+    Execute("UPDATE PATIENTMODULE SET SEX = NULLIF(:SEX, '')", {{"SEX", sex}});
+    EXPECT_THAT(CoTemplateManagerService(admin_).GetTemplatesForStudy(kStudy, 0, true, true),
+                SizeIs(offered))
+        << sex;
+  }
+}
+
 TEST_F(TemplateTest, StandsInItsListWhereAReaderLooksForIt) {
   Post(admin_, {Template("zoster", "a.rtf"), Template("Ärztebrief", "b.rtf"),
                 Template("knee", "c.rtf"), Template("Lung", "d.rtf")});
