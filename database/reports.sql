@@ -558,7 +558,7 @@ BEGIN
                WHERE C.INTERNALTEMPLATEID = T.INTERNALTEMPLATEID) +
              (SELECT IIF(COUNT(*) = 0, 0,
                          IIF(SUM(IIF(:SIDES CONTAINING LEFT(L.LATERALITYNAME, 1), 1, 0)) > 0, 1,
-                             IIF(:SIDES > '', -99, -10)))
+                             IIF(:SIDES IN ('L', 'R', 'U'), -99, -10)))
                 FROM TEMPLATELATERALITIES C JOIN LATERALITIES L ON L.LATERALITYID = C.LATERALITYID
                WHERE C.INTERNALTEMPLATEID = T.INTERNALTEMPLATEID) +
              (SELECT IIF(COUNT(*) = 0 OR COALESCE(T.INTERNALFACILITYID, 0) <= 0, 0,

@@ -274,6 +274,8 @@ TEST_F(TemplateTest, IsOfferedForTheSidesOfImagesWithoutAnOrder) {
   EXPECT_EQ(offered(), "BOTH LEFT RIGHT ");
   Execute("UPDATE PATIENTSTUDY SET SCHEDULEDLATERALITY = 'R'");
   EXPECT_EQ(offered(), "RIGHT ");
+  Execute("UPDATE PATIENTSTUDY SET SCHEDULEDLATERALITY = 'B'");
+  EXPECT_EQ(offered(), "BOTH LEFT RIGHT ");
 }
 
 TEST_F(TemplateTest, IsOfferedWhileTheExamHasOneOfItsStatuses) {
