@@ -719,6 +719,24 @@ TEST_F(FacilityTest, ANewDepartmentHasTheExamsThatNameIt) {
   EXPECT_EQ(Number("SELECT SUM(INTERNALSTUDYID) FROM PATIENTSTUDY WHERE INTERNALDEPARTMENTID = " +
                    std::to_string(saved[0].InternalDepartmentID)),
             1);
+
+  TFacilityInfo west;
+  west.FacilityName = "WESTERN";
+  west.DepartmentList.Add().DepartmentName = "Women's";
+  ASSERT_EQ(facilities_.AddFacility(west, west).ErrorMessage, "");
+  const auto has_exam = [&] {
+    return Number(
+        "SELECT COUNT(*) FROM PATIENTSTUDY S JOIN DEPARTMENTS D"
+        " ON D.INTERNALDEPTID = S.INTERNALDEPARTMENTID WHERE S.INTERNALSTUDYID = 2");
+  };
+  ASSERT_EQ(has_exam(), 0);
+  west.FacilityName = "WEST";
+  ASSERT_EQ(facilities_.UpdateFacility(west, true, false).ErrorMessage, "");
+  EXPECT_EQ(has_exam(), 1);
+  west = facilities_.GetFacility(west.InternalFacilityID);
+  west.DepartmentList[0].InternalDepartmentID = -1;
+  ASSERT_EQ(facilities_.UpdateFacility(west, true, false).ErrorMessage, "");
+  EXPECT_EQ(has_exam(), 1) << "another one has the name of the one that goes";
 }
 
 TEST_F(FacilityTest, ADepartmentMovesToAnotherFacilityWithItsRooms) {
