@@ -22,21 +22,25 @@ def params(values):
         text(name) + b"\5" + text(value) for name, value in values.items())
 
 
+BYTES = 8  # the type of a column that holds no text, such as signatures
+
+
 class RowReader(Reader):
-    def value(self):
+    def value(self, column_type):
         kind = self.take(1)[0]
         if kind == 5:
-            return self.name()
+            return self.take(self.number()) if column_type == BYTES else self.name()
         return [None, False, True][kind] if kind < 3 else self.number("<q" if kind == 3 else "<d")
 
     def rows(self):
-        columns = []
+        columns = {}
         for _ in range(self.number()):
-            columns.append(self.name())
-            self.take(8)  # type and size
+            name = self.name()
+            columns[name] = self.number()
+            self.take(4)  # the size
         for _ in range(self.number()):
             self.take(1)  # an unchanged row
-            yield {column: self.value() for column in columns}
+            yield {name: self.value(column_type) for name, column_type in columns.items()}
 
 
 def read_list(station, session, service, provider, **values):

@@ -167,6 +167,22 @@ TEST_F(InstalledTest, CopiesForADiscSayWhatUsersHaveCorrectedAndSigned) {
   EXPECT_THAT(grouped.output, HasSubstr(": 2 files\n")) << "with the report of both";
 }
 
+TEST_F(InstalledTest, AListMayHoldPictures) {
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP() << "Programs without the sanitizers can't load libraries with them";
+#endif
+  const TestDatabase database;
+  {
+    DbConnection connection({.login = database.Login()});
+    connection.Open();
+    DbStatement(connection, "UPDATE USERLIST SET SIGNATURE = x'89504E47'").Execute();
+  }
+  const Outcome outcome = RunProgram(prefix_ + "/share/tolvane-station/examples/lists.py " +
+                                     prefix_ + "/lib/libVexdra.so " + database.Name() +
+                                     " AdminProviderService UserListDisplayProvider");
+  EXPECT_THAT(outcome.output, HasSubstr("'SIGNATURE': b'\\x89PNG'"));
+}
+
 TEST_F(InstalledTest, PicturesOfAFrontEndSayWhoseTheyAre) {
 #ifdef __SANITIZE_ADDRESS__
   GTEST_SKIP() << "Programs without the sanitizers can't load libraries with them";
