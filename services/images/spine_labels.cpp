@@ -8,7 +8,8 @@
 namespace station {
 namespace {
 
-// Of the image's frame of reference the first labels are taken.
+// Of the image's frame of reference, the first that can be read are taken. Earlier versions didn't
+// record it.
 constexpr const char* kReportsSql = R"(
   SELECT O.VOLUMEID, O.LOCALFILEID
     FROM GENERALSERIES G JOIN SERIESOBJECTS O ON O.SERIESINSTANCEUID = G.SERIESINSTANCEUID
@@ -17,6 +18,7 @@ constexpr const char* kReportsSql = R"(
                                  JOIN GENERALSERIES S ON S.SERIESINSTANCEUID = I.SERIESINSTANCEUID
                                 WHERE I.SOPINSTANCEUID = ?)
      AND G.MODALITY = 'SPL' AND O.FILEEXISTS = 'Y'
+     AND (O.FRAMEOFREFERENCEUID IS NULL OR O.FRAMEOFREFERENCEUID = ?)
    ORDER BY O.CONTENTDATETIME DESC, O.LASTREVISEDDATE DESC, O.SOPINSTANCEUID DESC)";
 
 void LoadReport(const std::string& volume_id, const std::string& local_file_id,
@@ -44,7 +46,8 @@ bool WantsSpineLabels(const TImageRequestInfo& request, const TZRDicomImage& ima
 void LoadSpineLabels(DbClient& db, const TZRDicomImage& image, TZRSpineLabelingRepository& labels) {
   const std::string study = image.StudyAttribute.StudyInstanceUID();
   const std::string frame_of_reference = image.ImagePlane().FrameOfReferenceUID();
-  OpenQuery report(db, {kReportsSql, image.SeriesObjectAttribute.SOPInstanceUID()});
+  OpenQuery report(db,
+                   {kReportsSql, image.SeriesObjectAttribute.SOPInstanceUID(), frame_of_reference});
   while (!labels.FindSpineLabelingMap(frame_of_reference, study) && report.Fetch()) {
     LoadReport(report["VOLUMEID"].AsString(), report["LOCALFILEID"].AsString(), study, labels);
   }

@@ -88,7 +88,9 @@ TEST_F(SpineLabelsTest, AreDrawnWhereTheRequestWantsAnnotations) {
 TEST_F(SpineLabelsTest, ComeFromTheNewestReportAlone) {
   Label("1.9.1", "110000", {20, 30});
   Label("1.9.2", "130000", {45, 30});
-  Execute("UPDATE SERIESOBJECTS SET LOCALFILEID = 'lost' WHERE SOPINSTANCEUID = '1.9.1'");
+  Label("1.9.3", "140000", {45, 30}, "1.2.3.8");  // of other images
+  Execute(
+      "UPDATE SERIESOBJECTS SET LOCALFILEID = 'lost' WHERE SOPINSTANCEUID IN ('1.9.1', '1.9.3')");
   TImageRequestInfo request = Request(image_);
   request.ShowAnnotations = true;
   const TempFolder folder;
