@@ -863,6 +863,24 @@ TEST_F(GroupedReportsTest, StayInSightWhenTheFirstExamGoes) {
   EXPECT_EQ(shown(), 1);
 }
 
+TEST_F(GroupedReportsTest, StayWithTheExamThatWasMadeWhenTheFirstOneIsCancelled) {
+  Execute("DELETE FROM GENERALSERIES WHERE STUDYINSTANCEUID = :ORDERED", {{"ORDERED", kFirst}});
+  Group(kFirst, kStudy);
+  const auto report = WriteReport("1.2.3.2.8.1", "No findings");
+  report->StudyAttribute.StudyInstanceUID = kFirst;
+  report->SeriesAttribute.SeriesInstanceUID = "1.2.3.2.8";
+  Store(*report);
+  Sign(kFirst, "1.2.3.2.8.1");
+  constexpr int kCancelled = 70;
+  CoStudyGroupService(admin_).SetStudyListStatusOrder({kFirst}, kCancelled, "", "", true);
+  EXPECT_EQ(ExamsRead(), 1);
+  const auto shown = CoSRInfoService(admin_).GetCurrentStudySRInfo("", "", kStudy).ReportInfoList;
+  ASSERT_GT(shown.size(), 0);
+  Binary file;
+  CoReportRenderService(admin_).GetDICOMObject(kStudy, "", shown[0].SOPInstanceUID, file);
+  EXPECT_EQ(ReadDicomObject(std::span(file))->StudyAttribute.StudyInstanceUID(), kStudy);
+}
+
 TEST_F(GroupedReportsTest, GoByThemselvesWhenTheFirstExamGoesAndBothOthersHaveOne) {
   GroupOthersWithTheirReports();
   CoPatientStudySeriesRecordService records(admin_);
