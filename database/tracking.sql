@@ -200,8 +200,9 @@ BEGIN
      AND IS_ALERT_FOR(A.ALERTID, S.STATUSORDER, S.PRIORITY, S.INSTITUTIONNAME);
 END^
 
--- Looks at so many studies behind the given one; returns the last of them, or -1 at the end. Whoever is
--- just changing a study doesn't see its new alert, so it is looked at once more when they are done.
+-- Looks at so many studies behind the given one, without those that wait for nothing, which are most of a
+-- practice's. Returns the last of them, or -1 at the end. Whoever is just changing a study doesn't see its new
+-- alert, so it is looked at once more when they are done.
 CREATE OR ALTER PROCEDURE SET_ALERTED_STUDIES (
   INPUTALERTID INTEGER, PROCCOUNT INTEGER, INPUTINTERNALSTUDYID INTEGER)
 RETURNS (LASTINTERNALSTUDYID INTEGER)
@@ -210,7 +211,9 @@ AS
   DECLARE ALERTED INTEGER;
 BEGIN
   FOR SELECT FIRST (:PROCCOUNT) INTERNALSTUDYID FROM PATIENTSTUDY
-       WHERE INTERNALSTUDYID > :INPUTINTERNALSTUDYID ORDER BY INTERNALSTUDYID
+       WHERE INTERNALSTUDYID > :INPUTINTERNALSTUDYID
+         AND IS_ALERT_FOR(:INPUTALERTID, STATUSORDER, PRIORITY, INSTITUTIONNAME)
+       ORDER BY INTERNALSTUDYID
         INTO LASTINTERNALSTUDYID
   DO BEGIN
     EXECUTE PROCEDURE ADD_ALERTED_STUDY(INPUTALERTID, LASTINTERNALSTUDYID);

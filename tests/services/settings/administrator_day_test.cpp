@@ -1172,6 +1172,11 @@ TEST_F(AdministratorDayTest, StudiesAreAlertedWhileTheyWaitForTooLong) {
         std::to_string(minutes - 1) + " AND " + std::to_string(minutes + 1));
   };
   EXPECT_EQ(alerted(), 1);
+  EXPECT_EQ(
+      Number("SELECT LASTINTERNALSTUDYID FROM SET_ALERTED_STUDIES("
+             "(SELECT ALERTID FROM ALERTS), 1, (SELECT MIN(INTERNALSTUDYID) FROM PATIENTSTUDY))"),
+      -1)
+      << "nobody waits for the signed ones, of which a practice has most";
   add_study("1.3", 130);  // beyond the first status, and not read yet
   EXPECT_EQ(alerted(), 2);
   Execute("UPDATE STUDYSTATUSTRANSITIONS SET GMTTIMESTAMP = DATEADD(-20 MINUTE TO GMTTIMESTAMP)");
