@@ -871,6 +871,11 @@ TEST_F(GroupedReportsTest, StayWithTheExamThatWasMadeWhenTheFirstOneIsCancelled)
   report->SeriesAttribute.SeriesInstanceUID = "1.2.3.2.8";
   Store(*report);
   Sign(kFirst, "1.2.3.2.8.1");
+  Insert("GENERALSERIES",
+         {{"SERIESINSTANCEUID", "2.1"}, {"STUDYINSTANCEUID", kFirst}, {"MODALITY", "AU"}});
+  Insert("SERIESOBJECTS", {{"SOPINSTANCEUID", "2.1.1"},
+                           {"SERIESINSTANCEUID", "2.1"},
+                           {"SOPCLASSUID", "1.2.840.10008.5.1.4.1.1.9.4.1"}});
   constexpr int kCancelled = 70;
   CoStudyGroupService(admin_).SetStudyListStatusOrder({kFirst}, kCancelled, "", "", true);
   EXPECT_EQ(ExamsRead(), 1);
@@ -879,6 +884,9 @@ TEST_F(GroupedReportsTest, StayWithTheExamThatWasMadeWhenTheFirstOneIsCancelled)
   Binary file;
   CoReportRenderService(admin_).GetDICOMObject(kStudy, "", shown[0].SOPInstanceUID, file);
   EXPECT_EQ(ReadDicomObject(std::span(file))->StudyAttribute.StudyInstanceUID(), kStudy);
+  EXPECT_EQ(ReadRows(*BorrowConnection(*GetADODBPool()),
+                     "SELECT STUDYINSTANCEUID FROM GENERALSERIES WHERE MODALITY = 'AU'"),
+            kStudy);
 }
 
 TEST_F(GroupedReportsTest, GoByThemselvesWhenTheFirstExamGoesAndBothOthersHaveOne) {
