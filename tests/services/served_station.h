@@ -1,5 +1,6 @@
 #pragma once
 
+#include <fcntl.h>
 #include <signal.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -19,6 +20,7 @@
 #include "foundation/process.h"
 #include "host/config_viewer.h"
 #include "host/server_connection.h"
+#include "platform/file_handle.h"
 #include "platform/stream_socket.h"
 #include "tests/support/own_registry.h"
 #include "tests/support/reserved_port.h"
@@ -136,6 +138,9 @@ class ServedStation {
     while_down_.reset();
     const std::string program = GetProcessModuleFileName().parent_path() / "station_server";
     const std::string port = std::to_string(port_.Number());
+    int ends[2];
+    ASSERT_EQ(pipe2(ends, O_CLOEXEC), 0);
+    FileHandle until_executed(ends[0]), held(ends[1]);
     process_ = fork();
     if (process_ == 0) {
       if (!std::freopen("/dev/null", "w", stdout)) _exit(127);  // it prints its port
@@ -145,6 +150,10 @@ class ServedStation {
       execl(program.c_str(), program.c_str(), database_->Name().c_str(), port.c_str(), nullptr);
       _exit(127);
     }
+    // Until then, it would keep another station from starting whose database is open here.
+    held.Close();
+    char none;
+    EXPECT_EQ(read(until_executed.Get(), &none, 1), 0);
   }
   void Stop(int signal) {
     if (process_ <= 0) return;
