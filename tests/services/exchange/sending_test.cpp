@@ -1307,14 +1307,17 @@ TEST_F(SendingTest, ImagesThatWaitAreDeletedWithoutReadingTheQueueForEach) {
             100);
 }
 
-// Where nobody looks after them, failed ones stay for years.
-TEST_F(SendingTest, AnExamIsMergedAndDeletedWithoutReadingTheFaxesOfAllOthers) {
+// Where nobody looks after them, failed faxes and exports stay for years.
+TEST_F(SendingTest, AnExamIsMergedAndDeletedWithoutReadingTheFaxesAndPriorsOfAllOthers) {
   AddStudy(2, "1");
   for (const char* queue : {"FAXPOSTQUEUE", "RPTEXPORTQUEUE"}) {
     Execute("INSERT INTO " + std::string(queue) +
             " (SOPINSTANCEUID, INTERNALSTUDYID) SELECT '9.' || ROW_NUMBER() OVER (),"
             " 1000 + ROW_NUMBER() OVER () FROM (SELECT FIRST 500 1 AS N FROM RDB$FIELDS)");
   }
+  Execute(
+      "INSERT INTO STUDYMATCHESMAP (PRIMARYUID, MATCHEDUID)"
+      " SELECT '9.' || ROW_NUMBER() OVER (), '8' FROM (SELECT FIRST 500 1 AS N FROM RDB$FIELDS)");
   const LentConnection connection = BorrowConnection(*GetADODBPool());
   for (const std::string& what :
        {"IS_STUDY_QUEUED('" + Uid(1) + "') FROM RDB$DATABASE",
@@ -1328,7 +1331,7 @@ TEST_F(SendingTest, AnExamIsMergedAndDeletedWithoutReadingTheFaxesOfAllOthers) {
                 " FROM MON$TABLE_STATS T JOIN MON$RECORD_STATS R ON R.MON$STAT_ID ="
                 " T.MON$RECORD_STAT_ID JOIN MON$ATTACHMENTS A ON A.MON$STAT_ID = T.MON$STAT_ID"
                 " WHERE A.MON$ATTACHMENT_ID = CURRENT_CONNECTION"
-                " AND T.MON$TABLE_NAME IN ('FAXPOSTQUEUE', 'RPTEXPORTQUEUE')")),
+                " AND T.MON$TABLE_NAME IN ('FAXPOSTQUEUE', 'RPTEXPORTQUEUE', 'STUDYMATCHESMAP')")),
             100);
 }
 
