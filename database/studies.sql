@@ -953,6 +953,8 @@ CREATE OR ALTER FUNCTION PLAIN_NAME (NAME VARCHAR(200))
 RETURNS VARCHAR(200)
 AS
 BEGIN
+  NAME = REPLACE(REPLACE(REPLACE(  -- those that keep a line together, as copied from a letter
+      NAME, _UTF8 x'C2A0', ''), _UTF8 x'E28090', ''), _UTF8 x'E28091', '');
   RETURN UPPER(REPLACE(REPLACE(REPLACE(REPLACE(REPLACE(REPLACE(REPLACE(REPLACE(REPLACE(REPLACE(
       NAME, '''', ''), '’', ''), '‘', ''), '´', ''), '`', ''), '-', ''), '–', ''), '.', ''), ',', ''), ' ', ''));
 END^

@@ -25,10 +25,10 @@ constexpr ReplaceFlags kAll{.replace_all = true};
 // for "Pawłowski". Names are compared in capitals and without it.
 constexpr struct {
   SqlName mark, letters;
-} kMarks[] = {{" ", ""},   {"-", ""},      {"–", ""},     {"‘", ""},      {".", ""},   {"'", ""},
-              {"’", ""},   {"´", ""},      {"`", ""},     {"\u0307", ""}, {"ß", "SS"}, {"ẞ", "SS"},
-              {"Ł", "L"},  {"Ø", "O"},     {"Đ", "D"},    {"Ð", "D"},     {"İ", "I"},  {"Æ", "AE"},
-              {"Œ", "OE"}, {"\u00A0", ""}, {"\u2011", ""}};
+} kMarks[] = {{" ", ""},   {"-", ""},      {"–", ""},      {"‘", ""},      {".", ""},   {"'", ""},
+              {"’", ""},   {"´", ""},      {"`", ""},      {"\u0307", ""}, {"ß", "SS"}, {"ẞ", "SS"},
+              {"Ł", "L"},  {"Ø", "O"},     {"Đ", "D"},     {"Ð", "D"},     {"İ", "I"},  {"Æ", "AE"},
+              {"Œ", "OE"}, {"\u00A0", ""}, {"\u2010", ""}, {"\u2011", ""}};
 
 std::string Letters(std::string text) {
   for (const auto& [mark, letters] : kMarks) {

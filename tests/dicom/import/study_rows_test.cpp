@@ -451,6 +451,8 @@ TEST_F(ImportStudyRowsTest, AnExamBelongsToThePhysicianWhoseNameItsDeviceWritesO
                {"O'Brien", "Jörg", "O´BRIEN^JÖRG", "1"},
                {"Müller-Lang", "Jörg", "MUELLER LANG^JOERG", "1"},
                {"Müller-Lang", "Jörg", "MULLER LANG^JOERG", "1"},
+               {"Müller\u2011Lang", "Jörg", "MUELLER-LANG^JOERG", "1"},  // copied from a letter
+               {"St.\u00A0Clair", "Jörg", "ST CLAIR^JOERG", "1"},
                {"St. Clair", "Jörg", "ST CLAIR^JOERG", "1"},
                {"Łoś", "Jörg", "LOS^JOERG", "1"},
                {"Þórsson", "Jörg", "THORSSON^JOERG", "1"},

@@ -610,7 +610,8 @@ TEST_F(FacilityTest, LeavesNobodyWithoutAFacilityAndNoFileElsewhere) {
   EXPECT_EQ(refused.ErrorCode, 27);
   EXPECT_THAT(refused.IntegerReturnArray, ElementsAre(ann));
   EXPECT_THAT(facilities_.GetAllUsersByFacilityIDs("Ann", {east.InternalFacilityID}), SizeIs(1));
-  for (const char* name : {"Muñoz-Díaz", "Muñoz\u2011Díaz"}) {  // typed, or copied from a letter
+  // Typed, or copied from a letter or a PDF.
+  for (const char* name : {"Muñoz-Díaz", "Muñoz\u2011Díaz", "Muñoz\u2010Díaz"}) {
     Execute("UPDATE USERLIST SET LASTNAME = :NAME, FIRSTNAME = 'Ann' WHERE USERNAME = 'ANN'",
             {{"NAME", name}});
     for (const char* typed : {"munoz", "MUNOZ DIAZ", "Munoz-Diaz, A", "Munoz\u00A0Diaz,\u00A0A"}) {
