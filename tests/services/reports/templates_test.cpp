@@ -318,6 +318,30 @@ TEST_F(TemplateTest, ForTheModalityOfTheImagesIsAtHandWhereAnotherOneWasOrdered)
   EXPECT_THAT(offered, ElementsAre("CR", "General", "DX"));
 }
 
+TEST_F(TemplateTest, ForAnExamIsAtHandForThoseThatAreReadTogetherWithIt) {
+  std::vector<TTemplateInfo> list = {Template("General", "a.rtf")};
+  for (const std::string modality : {"MG", "US", "CT"}) {
+    list.push_back(Template(modality, modality + ".rtf"));
+    list.back().Modalities.Add().InternalCodeID =
+        Number("SELECT MODALITYID FROM MODALITIES WHERE MODALITYNAME = '" + modality + "'");
+  }
+  ASSERT_THAT(Post(admin_, list).saved, SizeIs(4));
+  Execute("UPDATE GENERALSERIES SET MODALITY = 'MG'");
+  Execute("UPDATE PATIENTSTUDY SET SCHEDULEDMODALITY = 'MG'");
+  Execute(
+      "INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, SCHEDULEDMODALITY, PATIENTID, ISSUEROFPATIENTID)"
+      " SELECT '1.2.9', 'US', PATIENTID, ISSUEROFPATIENTID FROM PATIENTMODULE");
+  Execute(
+      "INSERT INTO STUDYGROUP (INTERNALSTUDYID, PRIMARYINTERNALSTUDYID)"
+      " SELECT INTERNALSTUDYID, (SELECT MIN(INTERNALSTUDYID) FROM PATIENTSTUDY) FROM PATIENTSTUDY");
+  std::vector<std::string> offered;
+  for (const TTemplateSummaryInfo& each :
+       CoTemplateManagerService(admin_).GetTemplatesForStudy(kStudy, 0, true, true)) {
+    offered.push_back(each.TemplateName);
+  }
+  EXPECT_THAT(offered, ElementsAre("MG", "General", "US"));
+}
+
 TEST_F(TemplateTest, ForABodyPartIsAtHandWhereNothingTellsThePart) {
   std::vector<TTemplateInfo> list = {Template("General", "a.rtf"), Template("Letter", "b.rtf")};
   list[1].IsPatientLevelDocument = true;
