@@ -889,6 +889,26 @@ TEST_F(GroupedReportsTest, StayWithTheExamThatWasMadeWhenTheFirstOneIsCancelled)
             kStudy);
 }
 
+// A user has grouped one exam too many, or it turns out to be another patient's.
+TEST_F(GroupedReportsTest, StayWithThoseThatAreReadTogetherWhenOneOfThemLeaves) {
+  Execute("DELETE FROM GENERALSERIES WHERE STUDYINSTANCEUID = :ORDERED", {{"ORDERED", kFirst}});
+  for (const std::string study : {kStudy, kThird}) Group(kFirst, study);
+  const auto report = WriteReport("1.2.3.2.8.1", "No findings");
+  report->StudyAttribute.StudyInstanceUID = kFirst;
+  report->SeriesAttribute.SeriesInstanceUID = "1.2.3.2.8";
+  Store(*report);
+  Sign(kFirst, "1.2.3.2.8.1");
+  Execute(
+      "EXECUTE PROCEDURE SPLIT_STUDYGROUP("
+      "(SELECT INTERNALSTUDYID FROM PATIENTSTUDY WHERE STUDYINSTANCEUID = :UID))",
+      {{"UID", kStudy}});
+  const auto shown = [&](const char* study) {
+    return CoSRInfoService(admin_).GetCurrentStudySRInfo("", "", study).ReportInfoList.size();
+  };
+  EXPECT_GT(shown(kThird), 0);
+  EXPECT_EQ(shown(kStudy), 0);
+}
+
 TEST_F(GroupedReportsTest, GoByThemselvesWhenTheFirstExamGoesAndBothOthersHaveOne) {
   GroupOthersWithTheirReports();
   CoPatientStudySeriesRecordService records(admin_);
