@@ -74,10 +74,8 @@ std::shared_ptr<OpenState> OpenPresentationState(
   if (auto state = states.Borrow(name)) return state;
   auto object = std::dynamic_pointer_cast<TZRDicomPS>(read());
   if (!object) throw EDicomDataset("This is no presentation state");
-  constexpr std::size_t kRest = 5;  // takes as much room as so many images
   const std::size_t images = object->PSAttribute.ImageReferences().size();
-  return states.Keep(name, std::make_shared<OpenState>(OpenState{std::move(object), {}}),
-                     images + kRest);
+  return states.Keep(name, std::make_shared<OpenState>(OpenState{std::move(object), {}}), images);
 }
 
 // What both forms of GetImage answer alike, in the order of their parameters.

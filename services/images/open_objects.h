@@ -37,10 +37,14 @@ class OpenObjects {
   // is gone. Those without a name aren't kept.
   std::shared_ptr<T> Keep(std::string name, std::shared_ptr<T> object, std::size_t images) {
     if (name.empty()) return object;
-    return Lend({std::move(name), std::move(object), images});
+    return Lend({std::move(name), std::move(object), images + kFile});
   }
 
  private:
+  // Each object keeps its file open, and some processes may have no more than a thousand. A file
+  // counts as so many images.
+  static constexpr std::size_t kFile = 200;
+
   struct Opened {
     std::string name;
     std::shared_ptr<T> object;

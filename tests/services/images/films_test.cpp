@@ -7,6 +7,7 @@
 #include "dicom/pstate/presentation_state.h"
 #include "host/server_connection.h"
 #include "services/images/load_image.h"
+#include "services/images/open_objects.h"
 #include "tests/services/images/render_test.h"
 #include "tests/support/rows.h"
 
@@ -15,6 +16,16 @@ namespace {
 
 using ::testing::Contains;
 using ::testing::Not;
+
+// Where a process may have 1,024 files, nothing else could be opened after as many clips.
+TEST(OpenObjects, LeaveFilesForOthers) {
+  OpenObjects<int> clips(/*most_images=*/100'000);
+  for (int i = 0; i < 2000; ++i) clips.Keep(std::to_string(i), std::make_shared<int>(i), 2);
+  int open = 0;
+  for (int i = 0; i < 2000; ++i) open += clips.Borrow(std::to_string(i)) != nullptr;
+  EXPECT_GT(open, 100);
+  EXPECT_LT(open, 800);
+}
 
 class FilmsTest : public RenderTest {
  protected:
