@@ -203,6 +203,14 @@ TEST_F(PatientMergeTest, WhoeverWasBookedTwiceForOneTimeIsNamedToTheDesk) {
         << "once for either of the others of " << patient;
   }
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTALERTS"), 3);
+
+  // The desk decides which of them moves, also after one was joined with a second order for it.
+  AddStudy(5, "NEW", {{"STATUSORDER", 20}});
+  TMergeStudyOperationInfo orders;
+  orders.OldStudyInstanceUID = Uid(2);
+  orders.NewStudyInstanceUID = Uid(5);
+  CoPatientMergeService(admin_).MergeTwoStudies(orders);
+  EXPECT_EQ(Number("SELECT RESOURCEID FROM APPOINTMENTS WHERE INTERNALSTUDYID = 5"), 2);
 }
 
 TEST_F(PatientMergeTest, ASexThatADeviceHasLeftOpenIsThatOfTheOther) {
