@@ -1,7 +1,9 @@
 #include "dicomlib/dicomdir/file_set.h"
 
 #include <algorithm>
+#include <array>
 #include <cctype>
+#include <set>
 #include <stdexcept>
 
 #include "dcmtk/dcmdata/dctk.h"
@@ -41,6 +43,12 @@ void for_each_record(DcmDirectoryRecord& parent, Visit visit) {
     if (!record->getReferencedMRDR()) visit(*record, record->getRecordType());
 }
 
+// A file is known by its ID, and by its instance: exported again, that may get another ID.
+std::array<std::string, 2> keys_of(DcmDirectoryRecord& record) {
+  return {stored_text(record, DCM_ReferencedFileID),
+          stored_text(record, DCM_ReferencedSOPInstanceUIDInFile)};
+}
+
 void show(DcmItem& record, const std::vector<DcmTagKey>& attributes, DataObject& shown) {
   for (const DcmTagKey& tag : attributes)
     PutStringElement(tag, GetItem(tag, &record), &shown.dataset());
@@ -64,8 +72,7 @@ FileSet::FileSet(const std::filesystem::path& folder, const char* id)
 void FileSet::find_files(Place& place) {
   for_each_record(*place.back(), [&](DcmDirectoryRecord& record, E_DirRecType) {
     place.push_back(&record);
-    const std::string id = stored_text(record, DCM_ReferencedFileID);
-    if (!id.empty()) files_.emplace(id, place);
+    remember(place);
     find_files(place);
     place.pop_back();
   });
@@ -120,13 +127,20 @@ bool FileSet::add(const std::filesystem::path& path, const std::string& id) {
   if (name != id) {  // until now
     remove(place);
     place = find_or_add(file, types);
+    if (!place.back()) return false;
   }
-  std::vector<Place> former;
-  for (auto [other, end] = files_.equal_range(id); other != end; ++other)
-    if (other->second != place) former.push_back(other->second);
+  std::set<Place> former;
+  for (const std::string& key : keys_of(*place.back()))
+    for (auto [other, end] = files_.equal_range(key); other != end; ++other)
+      if (other->second != place) former.insert(other->second);
   for (const Place& listed : former) remove(listed);
-  if (find_file(id, place) == files_.end()) files_.emplace(id, place);
+  remember(place);
   return true;
+}
+
+void FileSet::remember(const Place& place) {
+  for (const std::string& key : keys_of(*place.back()))
+    if (!key.empty() && find_file(key, place) == files_.end()) files_.emplace(key, place);
 }
 
 FileSet::Files::iterator FileSet::find_file(const std::string& id, const Place& place) {
@@ -152,8 +166,8 @@ void FileSet::correct(const Place& place, Dataset& dataset) {
 
 // The record of a file, and those above it that have no other one.
 void FileSet::remove(Place place) {
-  const auto file = find_file(stored_text(*place.back(), DCM_ReferencedFileID), place);
-  if (file != files_.end()) files_.erase(file);
+  for (const std::string& key : keys_of(*place.back()))
+    if (const auto file = find_file(key, place); file != files_.end()) files_.erase(file);
   for (; place.size() > 1 && place.back()->cardSub() == 0; place.pop_back()) {
     siblings_.erase(place.back());
     corrected_.erase(place.back());

@@ -28,7 +28,7 @@ class FileSet final : private DcmDicomDir {
   FileSet(const std::filesystem::path& folder, const char* id);
 
   // Adds the records of a file that lies in the file-set under `id`, as far as they are missing.
-  // What lay there before, such as the same image of a wrong patient, is listed no more. An object
+  // What lay there before, and the same image of a wrong patient, is listed no more. An object
   // that comes again also tells what has been corrected of its patient, study and series.
   bool add(const std::filesystem::path& file, const std::string& id);
 
@@ -48,9 +48,10 @@ class FileSet final : private DcmDicomDir {
   Siblings& below(DcmDirectoryRecord& parent);
 
   using Place = std::vector<DcmDirectoryRecord*>;  // from the root down to the record of a file
-  // By their ID. Those that were exported twice by an earlier version have a second record.
+  // Those that were exported twice by an earlier version have a second record.
   using Files = std::unordered_multimap<std::string, Place>;
   void find_files(Place& place);
+  void remember(const Place& place);
   Files::iterator find_file(const std::string& id, const Place& place);
   Place find_or_add(const ListedFile& file, const std::vector<E_DirRecType>& types);
   void correct(const Place& place, Dataset& dataset);

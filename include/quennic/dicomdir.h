@@ -41,7 +41,7 @@ QUENNIC_API bool DCMIsValidFileset(const char* file_set_id);
 /* Adds the records of a DICOM file. `path_in_file_set` may be the whole path: drive and server are
  * left out, letters become capitals, and of other characters only digits and underscores stay. The
  * file must lie there under that name when the file-set is read. What had the name before is listed
- * no more. */
+ * no more, and neither is the same instance under another name. */
 QUENNIC_API bool DCMAddDicomDir(_DcmDicomDirHnd* directory, const char* file_path,
                                 const char* path_in_file_set);
 

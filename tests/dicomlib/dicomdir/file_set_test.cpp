@@ -156,15 +156,18 @@ TEST_F(FileSet, ListsNothingThatWasReplaced) {
 TEST_F(FileSet, ListsAFileOnceThatHadTwoPatients) {
   const Attributes right{{{0x0010, 0x0020}, "12"}, {{0x0008, 0x0018}, "1.4.9"}};
   add("IM1", right);
-  add("IM2", {{{0x0008, 0x0018}, "1.4.9"}});
+  add("IM2", {{{0x0008, 0x0018}, "1.4.8"}});
   reopen();
   std::string bytes = station::ReadWholeFile(folder / "DICOMDIR");
-  bytes.replace(bytes.find("IM2"), 3, "IM1");
+  bytes.replace(bytes.find("IM2"), 3, "IM1").replace(bytes.find("1.4.8"), 5, "1.4.9");
   station::WriteWholeFile(folder / "DICOMDIR", bytes);
   directory.reset(DCMNewDicomDir(folder.Path().c_str(), nullptr));
   EXPECT_EQ(list(0x0010, 0x0020).size(), 8u);
   add("IM1", right);
   EXPECT_EQ(list(0x0010, 0x0020), (Lines{"10 12", "15 12", "14 12", "4 12"}));
+  add("IM3", {{{0x0010, 0x0020}, "15"}, {{0x0008, 0x0018}, "1.4.9"}});
+  EXPECT_EQ(list(0x0010, 0x0020), (Lines{"10 15", "15 15", "14 15", "4 15"}))
+      << "exported for another patient under another name";
 }
 
 TEST_F(FileSet, GivesEachKindItsRecord) {
