@@ -787,7 +787,7 @@ BEGIN
 END^
 
 -- The first study, which holds the reports and dictations of its group, may never have been made. They are about
--- one that was. RETURN_SOUND knows of some of the dictations for which one.
+-- one that was, unless it had joined with its own. RETURN_SOUND knows of some of the dictations for which one.
 CREATE OR ALTER PROCEDURE GIVE_REPORTS_TO_MADE (STUDY INTEGER)
 AS
   DECLARE FIRSTSTUDY INTEGER;
@@ -795,7 +795,7 @@ AS
   DECLARE SERIES VARCHAR(64);
 BEGIN
   FIRSTSTUDY = (SELECT PRIMARYINTERNALSTUDYID FROM STUDYGROUP WHERE INTERNALSTUDYID = :STUDY);
-  IF (HAS_IMAGES(FIRSTSTUDY) OR IS_MEASURED(FIRSTSTUDY) OR
+  IF (NOT HAS_JOINED_PLANNED(FIRSTSTUDY) OR HAS_IMAGES(FIRSTSTUDY) OR IS_MEASURED(FIRSTSTUDY) OR
       (STUDY <> FIRSTSTUDY AND EXISTS(SELECT 1 FROM STUDYGROUP  -- who stays goes on sharing them
                                        WHERE PRIMARYINTERNALSTUDYID = :FIRSTSTUDY AND INTERNALSTUDYID <> :STUDY
                                          AND HAS_IMAGES(INTERNALSTUDYID)))) THEN EXIT;

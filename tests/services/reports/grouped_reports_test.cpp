@@ -865,34 +865,41 @@ TEST_F(GroupedReportsTest, StayInSightWhenTheFirstExamGoes) {
 
 TEST_F(GroupedReportsTest, StayWithTheExamThatWasMadeWhenTheFirstOneIsCancelled) {
   Execute("DELETE FROM GENERALSERIES WHERE STUDYINSTANCEUID = :ORDERED", {{"ORDERED", kFirst}});
-  Group(kFirst, kStudy);
   const auto report = WriteReport("1.2.3.2.8.1", "No findings");
   report->StudyAttribute.StudyInstanceUID = kFirst;
   report->SeriesAttribute.SeriesInstanceUID = "1.2.3.2.8";
   Store(*report);
-  Sign(kFirst, "1.2.3.2.8.1");
   Insert("GENERALSERIES",
          {{"SERIESINSTANCEUID", "2.1"}, {"STUDYINSTANCEUID", kFirst}, {"MODALITY", "AU"}});
   Insert("SERIESOBJECTS", {{"SOPINSTANCEUID", "2.1.1"},
                            {"SERIESINSTANCEUID", "2.1"},
                            {"SOPCLASSUID", "1.2.840.10008.5.1.4.1.1.9.4.1"}});
-  constexpr int kCancelled = 70;
-  CoStudyGroupService(admin_).SetStudyListStatusOrder({kFirst}, kCancelled, "", "", true);
-  EXPECT_EQ(ExamsRead(), 1);
+  for (const bool was_ordered : {false, true}) {  // else it was made elsewhere, and has its own
+    Group(kFirst, kStudy);
+    Execute("UPDATE STUDYGROUP SET WASPLANNED = :PLANNED", {{"PLANNED", was_ordered ? "Y" : "N"}});
+    Sign(kFirst, "1.2.3.2.8.1");
+    Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 200 WHERE STUDYINSTANCEUID <> :THIRD",
+            {{"THIRD", kThird}});
+    constexpr int kCancelled = 70;
+    CoStudyGroupService(admin_).SetStudyListStatusOrder({kFirst}, kCancelled, "", "", true);
+    EXPECT_EQ(ReadRows(*BorrowConnection(*GetADODBPool()),
+                       "SELECT DISTINCT STUDYINSTANCEUID FROM GENERALSERIES"
+                       " WHERE MODALITY IN ('AU', 'SR')"),
+              was_ordered ? kStudy : kFirst);
+    EXPECT_EQ(ExamsRead(), was_ordered ? 1 : 0);
+  }
   const auto shown = CoSRInfoService(admin_).GetCurrentStudySRInfo("", "", kStudy).ReportInfoList;
   ASSERT_GT(shown.size(), 0);
   Binary file;
   CoReportRenderService(admin_).GetDICOMObject(kStudy, "", shown[0].SOPInstanceUID, file);
   EXPECT_EQ(ReadDicomObject(std::span(file))->StudyAttribute.StudyInstanceUID(), kStudy);
-  EXPECT_EQ(ReadRows(*BorrowConnection(*GetADODBPool()),
-                     "SELECT STUDYINSTANCEUID FROM GENERALSERIES WHERE MODALITY = 'AU'"),
-            kStudy);
 }
 
 // A user has grouped one exam too many, or it turns out to be another patient's.
 TEST_F(GroupedReportsTest, StayWithThoseThatAreReadTogetherWhenOneOfThemLeaves) {
   Execute("DELETE FROM GENERALSERIES WHERE STUDYINSTANCEUID = :ORDERED", {{"ORDERED", kFirst}});
   for (const std::string study : {kStudy, kThird}) Group(kFirst, study);
+  Execute("UPDATE STUDYGROUP SET WASPLANNED = 'Y'");
   const auto report = WriteReport("1.2.3.2.8.1", "No findings");
   report->StudyAttribute.StudyInstanceUID = kFirst;
   report->SeriesAttribute.SeriesInstanceUID = "1.2.3.2.8";
