@@ -578,6 +578,7 @@ TEST_F(RegistrationTest, BlanksAroundAnIDMeanNothing) {
   const int ruth = arrives(" k1", "Ruth");
   EXPECT_NE(ruth, jane);
   EXPECT_EQ(arrives(" k1", "Ruth"), ruth) << "is known when she comes again";
+  EXPECT_EQ(arrives("12\u20113\u00AD4", "Eve"), arrives("12-34", "Eve")) << "copied from a letter";
   arrives("K2", "Jo\u0308rg");
   EXPECT_THAT(desk_.GetPatientList("Unknown", "Jörg"), SizeIs(1)) << "copied from a PDF";
 
