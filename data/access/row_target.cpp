@@ -93,6 +93,12 @@ std::string RowTarget::OneOfThose(DbStatement& statement, const DataRow& row) co
 void RowTarget::Write(DbStatement& statement, DataRow& row) const {
   BoundSql sql;
   const RowState state = row.State();
+  const std::vector<std::size_t>& own_key = lasting_key.empty() ? key : lasting_key;
+  // A negative key stands for one that the database draws, as in records.
+  if (state == RowState::Inserted && own_key.size() == 1) {
+    const auto* number = std::get_if<std::int64_t>(&row[own_key[0]].Get());
+    if (number && *number < 0) row.Set(own_key[0], DbValue());
+  }
   if (state == RowState::Inserted) sql = Insert(row);
   if (state == RowState::Modified) sql = Update(row);
   if (state == RowState::Deleted) {
@@ -107,8 +113,7 @@ void RowTarget::Write(DbStatement& statement, DataRow& row) const {
   const auto execute = [&] { return statement.Execute(sql); };
   const bool draws_key =
       state == RowState::Inserted &&
-      std::ranges::all_of(lasting_key.empty() ? key : lasting_key,
-                          [&](std::size_t column) { return row[column].IsNull(); });
+      std::ranges::all_of(own_key, [&](std::size_t column) { return row[column].IsNull(); });
   const std::int64_t count = draws_key ? InsertWithFreeKey(execute) : execute();
   if (count == 0 && (state != RowState::Deleted || IsStillThere(statement, row))) {
     throw ERowNotFound();

@@ -644,6 +644,11 @@ TEST_F(ServiceTest, ListsTakeNewRowsAlsoAfterOthersCameWithTheirOwnNumbers) {
   EXPECT_EQ(Number("SELECT RESULT FROM GEN_GROUPID"), last + 4) << "for forms that ask first";
   EXPECT_EQ(add("new"), "");
   EXPECT_THAT(add("new"), "There is already such an entry.");
+
+  EXPECT_EQ(Add(LogIn("admin"), "AdminProviderService", "GroupListDisplayProvider",
+                {{"GROUPID", -5}, {"GROUPNAME", "newer"}}),
+            "");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM GROUPLIST WHERE GROUPID < -1"), 0);
 }
 
 TEST_F(ServiceTest, ListsThatOthersChooseFromTakeNoBlankNames) {
