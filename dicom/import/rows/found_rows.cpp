@@ -97,7 +97,7 @@ class RowSearch {
   std::optional<int> PatientOfPlannedExam() const;
   bool IsSomebodyElses(const DbRow& study) const;
   std::string MatchableAccessionNumber() const;
-  bool IsMeantByNumber(const DbRow& study) const;
+  bool IsMeantByNumber(const std::string& number, const DbRow& study) const;
   bool IsOfOtherTime(const DbRow& row, const char* column) const;
   bool IsExamKnown() const;
 
@@ -797,7 +797,7 @@ std::string RowSearch::MatchableAccessionNumber() const {
   const auto study =
       FindStudy(connection_, {}, patient.PatientID, patient.IssuerOfPatientID, number);
   const bool is_meant =
-      study && IsMeantByNumber(*study) &&
+      study && IsMeantByNumber(number, *study) &&
       MayBeOwner(connection_, *study, PatientRegistration(object_), StudyClue::AccessionNumber);
   return is_meant ? number : std::string();
 }
@@ -805,9 +805,8 @@ std::string RowSearch::MatchableAccessionNumber() const {
 // A study without images was planned, and is known by its number until they come. Later the number
 // may be another exam's: devices begin to count anew, and where a study came without a number, the
 // station has made one. Devices know that only of an order, and other stations have made the same.
-bool RowSearch::IsMeantByNumber(const DbRow& study) const {
+bool RowSearch::IsMeantByNumber(const std::string& number, const DbRow& study) const {
   if (!HasImages(connection_, study)) return true;
-  const std::string number = study.AsString("ACCESSIONNUMBER");
   // Some devices write "0" or "NONE" for every exam.
   if (number.find_first_of("123456789") == std::string::npos) return false;
   const bool is_told =

@@ -554,6 +554,48 @@ TEST_F(ImportRowsTest, ASeriesOfAnotherOrdersExamMakesItsOwnOrder) {
   EXPECT_EQ(receive("1.2.3.4", "A79", ""), "A77 120; A78 120; A79 120") << "by its number alone";
 }
 
+// The desk has corrected the number, or merged two orders of one exam, since the devices read their
+// lists.
+TEST_F(ImportRowsTest, PlannedStudyIsFoundByItsFormerNumber) {
+  DbStatement(connection_,
+              "INSERT INTO PATIENTMODULE (PATIENTID, ISSUEROFPATIENTID, FAMILYNAME)"
+              " VALUES ('P1', 'CLINIC', 'GRUEN')")
+      .Execute();
+  for (const char* const number : {"A1", "A2", "A3"}) {
+    DbStatement(
+        connection_,
+        "INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, PATIENTID, ISSUEROFPATIENTID,"
+        " ACCESSIONNUMBER, STATUSORDER) VALUES ('2.' || :NUMBER, 'P1', 'CLINIC', :NUMBER, 20)")
+        .Execute({{"NUMBER", number}});
+  }
+  for (const char* const number : {"B1", "C1"}) {
+    DbStatement(connection_,
+                "UPDATE PATIENTSTUDY SET ACCESSIONNUMBER = :NUMBER"
+                " WHERE STUDYINSTANCEUID = '2.A1'")
+        .Execute({{"NUMBER", number}});
+  }
+  DbStatement(connection_, "EXECUTE PROCEDURE MERGESTUDIES('2.A2', '2.A3', 'admin')").Execute();
+
+  const struct {
+    const char* number;
+    const char* date;
+    const char* study;
+  } images[] = {{"a1", "20200131", "2.A1"},
+                {"A2", "20200131", "2.A3"},
+                {"A1", "20200201", "2.A1"},
+                {"A1", "20210131", "1.2.4"}};
+  for (int i = 0; const auto& [number, date, study] : images) {
+    const auto image = MakeObject(++i);
+    image->StudyAttribute.AccessionNumber = number;
+    image->StudyAttribute.StudyDate = date;
+    image->StudyAttribute.StudyInstanceUID = "1.2." + std::to_string(i);
+    image->SeriesAttribute.SeriesInstanceUID = "1.2.1." + std::to_string(i);
+    Import(*image);
+    EXPECT_EQ(image->StudyAttribute.StudyInstanceUID(), study) << number << " of " << date;
+  }
+  EXPECT_EQ(Rows("SELECT ACCESSIONNUMBER FROM PATIENTSTUDY ORDER BY 1"), "A1; A3; C1");
+}
+
 // Few devices say who issued an ID, and she has married since.
 TEST_F(ImportRowsTest, PlannedStudyIsFoundWithoutTheIssuer) {
   DbStatement(connection_,
