@@ -63,7 +63,10 @@ void RecordExam(const ServiceConnection& connection, const std::string& exam) {
               {{{"STUDYINSTANCEUID", study}, {"PLAYERTYPE", 0}, {"LASTNAME", "House"}}},
               "PLAYERTYPE");
   program.Add("SeriesProvider",
-              {{{"SERIESINSTANCEUID", study + ".1"}, {"STUDYINSTANCEUID", study}}}, "SERIESNUMBER");
+              {{{"SERIESINSTANCEUID", study + ".1"},
+                {"INTERNALSERIESID", -1},
+                {"STUDYINSTANCEUID", study}}},
+              "SERIESNUMBER");
   program.Add("SeriesObjectsProvider",
               {{{"SOPINSTANCEUID", study + ".1.1"}, {"SERIESINSTANCEUID", study + ".1"}}},
               "OBJECTNUMBER");
@@ -155,6 +158,7 @@ TEST_F(ServiceTest, ASeriesIsFoundWithTheNumberOfItsObjects) {
   const RowSet found = lists.DirectGetDataSetsRecords({all}).front().Records;
   ASSERT_EQ(found.rows.size(), 1);
   EXPECT_EQ(found.rows[0].AsInteger("NUMOBJECTS"), 2);
+  EXPECT_GT(found.rows[0].AsInteger("INTERNALSERIESID"), 0);
 }
 
 // Each program writes all in one transaction, and not all in the same order.
