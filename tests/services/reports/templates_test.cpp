@@ -367,8 +367,6 @@ TEST_F(TemplateTest, ForABodyPartIsAtHandWhereNothingTellsThePart) {
               ElementsAre("HEAD (default)", "General", "Letter"));
   EXPECT_THAT(offered("UPDATE PATIENTSTUDY SET SCHEDULEDBODYPARTEXAMINED = 'CHEST'"),
               ElementsAre("CHEST (default)", "General", "Letter"));
-  EXPECT_THAT(offered("UPDATE PATIENTSTUDY SET SCHEDULEDBODYPARTEXAMINED = 'CHESTABDOMEN'"),
-              ElementsAre("General", "Letter", "CHEST"));
 }
 
 TEST_F(TemplateTest, ForWomenIsAtHandWhereNothingTellsTheSex) {
