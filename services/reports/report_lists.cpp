@@ -238,15 +238,16 @@ Sql OfPatient(DbClient& db, int patient) {
 
 // The studies that the user sees, and with the right to all priors also those that are no later
 // than the one at hand. A patient whom the user doesn't see has none for that user.
-IntArray VisiblePriors(DbClient& db, const TDetailedUser& user, int patient, const Sql& of_patient,
-                       TDateTime study_date) {
+IntArray VisiblePriors(DbClient& db, const TDetailedUser& user, const std::vector<Study>& studies,
+                       const Sql& of_patient, TDateTime study_date) {
   const TVisibilitySpecifier& specifier = *user.Group->VisibilitySpecifier;
-  if (specifier.AccessType == TGroupAccessType::gatHasPublicAccess) return {};
+  if (specifier.AccessType == TGroupAccessType::gatHasPublicAccess || studies.empty()) return {};
   TSQLSelect search({"SELECT S.INTERNALSTUDYID FROM WORKLISTDISPLAY S"});
   search.AddCriteria(of_patient);
   AddVisibleStudies(search, user, "V");
   auto visible = Column<IntArray>(db, search);
-  if (specifier.AccessAllPriorStudies && study_date > 0 && SeesPatient(db, user, patient)) {
+  if (specifier.AccessAllPriorStudies && study_date > 0 &&
+      SeesPatientOfStudy(db, user.UserID, studies[0].id)) {
     TSQLSelect earlier({"SELECT S.INTERNALSTUDYID FROM WORKLISTDISPLAY S"});
     earlier.AddCriteria(of_patient);
     earlier.AddCriteria({"S.STUDYDATETIME <= ? AND S.ISBOOKED IS NULL", study_date + 1});
@@ -295,7 +296,7 @@ TReportStudyInfoList ListPriorReports(DbClient& db, int user_id, const std::stri
   const int current_group = current == studies.end() ? -1 : current->info.InternalStudyID;
   std::ranges::sort(studies, {}, [](const Study& study) { return study.info.StudyInstanceUID; });
   std::optional<IntArray> visible;
-  if (user) visible = VisiblePriors(db, *user, patient, of_patient, study_date);
+  if (user) visible = VisiblePriors(db, *user, studies, of_patient, study_date);
 
   std::set<int> groups;
   std::vector<std::string> listed;

@@ -231,11 +231,15 @@ TEST_F(ReportListTest, HasAScannedEarlierReportThatIsFiledForThePatient) {
   EXPECT_EQ(CoPatientStudyTrackerService(admin_).GetNumOfReportsAndDocuments(9, -1), 1);
 
   AddUser("EAST");
-  Execute("UPDATE ROLELIST SET CANVIEWDOC = 'Y' WHERE ROLENAME = 'EAST'");
-  Execute("UPDATE GROUPLIST SET ACCESSTYPE = 4, STATUSEND = 10 WHERE GROUPNAME = 'EAST'");
+  Execute("UPDATE ROLELIST SET CANVIEWDOC = 'Y', CANREADSR = 'Y' WHERE ROLENAME = 'EAST'");
+  Execute(
+      "UPDATE GROUPLIST SET ACCESSTYPE = 4, STATUSEND = 10, ACCESSALLPRIORSTUDIES = 'Y'"
+      " WHERE GROUPNAME = 'EAST'");
   for (const auto& [id, issuer] : {std::pair("P1", "HOSPITAL"), {"P9", "CITY"}}) {
     EXPECT_THAT(CoSRInfoService(LogIn("EAST")).GetPatientLevelDocumentsList(id, issuer), IsEmpty())
         << "of exams that the user doesn't see: " << id;
+    EXPECT_THAT(CoSRInfoService(LogIn("EAST")).GetPriorSRList(id, issuer, "", 50000), IsEmpty())
+        << id;
     EXPECT_THAT(CoSRInfoService(admin_).GetPatientLevelDocumentsList(id, issuer),
                 testing::SizeIs(1))
         << id;
