@@ -65,8 +65,7 @@ ColumnValues ColumnsOf(const StudyEditor& editor) {
   return columns;
 }
 
-// With the blanks around it.
-DbValue AsTyped(const std::string& text) {
+DbValue WithBlanks(const std::string& text) {
   return OrNull(text);
 }
 
@@ -356,9 +355,11 @@ int SavePatientRecord(DbClient& db, const TPatientRecord& patient, const StudyEd
   Ref<TDetailedPatientRecord> stored;
   if (key > 0) stored = ReadPatient(db, key, PatientContent::Alone);
   if (stored) patient_forms.Update(editor.session_guid, row, *stored);
+  // Devices have the plain hyphens of a number that was copied from a letter.
+  if (!stored || row.PatientID != stored->PatientID) row.PatientID = AsTyped(row.PatientID);
   ColumnValues columns = ColumnsOf(editor);
-  columns.push_back({"HOMEPHONE", AsTyped(row.HomePhone)});
-  columns.push_back({"BUSINESSPHONE", AsTyped(row.BusinessPhone)});
+  columns.push_back({"HOMEPHONE", WithBlanks(row.HomePhone)});
+  columns.push_back({"BUSINESSPHONE", WithBlanks(row.BusinessPhone)});
   // What a user has entered is not undone by devices that still know the patient otherwise.
   columns.push_back({"HL7UPDATED", "Y"});
   try {
@@ -386,7 +387,7 @@ int SavePatientRecord(DbClient& db, const TPatientRecord& patient, const StudyEd
     if (!refusal.Has(firebird_status::kUniqueKey)) throw;
     throw EPatStudySeriesRecordService(
         fmt::format("There is already a patient with Patient ID {} and Issuer of Patient ID {}.",
-                    Trim(patient.PatientID), Trim(patient.IssuerOfPatientID)));
+                    Trim(row.PatientID), Trim(row.IssuerOfPatientID)));
   }
 }
 
@@ -448,7 +449,7 @@ int SaveStudyRecord(DbClient& db, TStudyRecord study, bool is_stored, const Stud
   try {
     if (is_stored && has_changed) {
       for (const auto& [note, column] : kNotes) {
-        if (row.*note == before.*note) columns.push_back({column, AsTyped(row.*note)});
+        if (row.*note == before.*note) columns.push_back({column, WithBlanks(row.*note)});
       }
       if (IsCorrection(row, before)) columns.push_back({"ISCORRECTED", "Y"});
       if (row.InstitutionName != before.InstitutionName) MoveDepartment(db, row, columns);
