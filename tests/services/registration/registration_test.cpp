@@ -580,7 +580,9 @@ TEST_F(RegistrationTest, BlanksAroundAnIDMeanNothing) {
   EXPECT_EQ(arrives(" k1", "Ruth"), ruth) << "is known when she comes again";
   EXPECT_EQ(arrives("12\u20113\u00AD4", "Eve"), arrives("12-34", "Eve")) << "copied from a letter";
   arrives("K2", "Jo\u0308rg");
-  EXPECT_THAT(desk_.GetPatientList("Unknown", "Jörg"), SizeIs(1)) << "copied from a PDF";
+  for (const char* first_name : {"Jörg", "Jo\u0308rg"}) {
+    EXPECT_THAT(desk_.GetPatientList("Unknown", first_name), SizeIs(1)) << "copied from a PDF";
+  }
 
   Patient typed, found;
   typed.LastName = "Unknown";
