@@ -579,6 +579,7 @@ TEST_F(RegistrationTest, BlanksAroundAnIDMeanNothing) {
   EXPECT_NE(ruth, jane);
   EXPECT_EQ(arrives(" k1", "Ruth"), ruth) << "is known when she comes again";
   EXPECT_EQ(arrives("12\u20113\u00AD4", "Eve"), arrives("12-34", "Eve")) << "copied from a letter";
+  EXPECT_EQ(desk_.GetPatientRegistrationFromIDAndIssuer("12\u201134", "").FirstName, "Eve");
   arrives("K2", "Jo\u0308rg");
   for (const char* first_name : {"Jörg", "Jo\u0308rg"}) {
     EXPECT_THAT(desk_.GetPatientList("Unknown", first_name), SizeIs(1)) << "copied from a PDF";
