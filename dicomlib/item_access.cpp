@@ -109,7 +109,8 @@ const char* GetItem(const DcmTagKey& tag, DcmItem* item, bool search_sub_items) 
   if (converted == stored) return text;
   if (element->ident() == EVR_PN) converted = IdeographicNames(converted);
   std::string& buffer = buffer_of(*element).text;
-  buffer = std::move(converted);
+  // One call may hand out the same element twice.
+  if (buffer != converted) buffer = std::move(converted);
   return buffer.c_str();
 }
 

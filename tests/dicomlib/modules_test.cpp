@@ -105,6 +105,17 @@ TEST_F(Modules, TakeBackTheTextsThatTheyHaveHandedOut) {
   EXPECT_STREQ(text(object, 0x0040, 0xA491), "PARTIAL");
 }
 
+TEST_F(Modules, HandOutStudyCommentsInBothPlaces) {
+  const std::string comments = "Größer werdende Schmerzen im rechten Knie";
+  DCMSetDICOMTagStr(dataset, 0x0032, 0x4000, comments.c_str());
+  ASSERT_TRUE(DCMConvertToCharacterSet(object.get(), "ISO_IR 100"));
+  const char* t[18];
+  DCMGetStudy(object.get(), &t[0], &t[1], &t[2], &t[3], &t[4], &t[5], &t[6], &t[7], &t[8], &t[9],
+              &t[10], &t[11], &t[12], &t[13], &t[14], &t[15], &t[16], &t[17]);
+  EXPECT_EQ(t[8], comments);
+  EXPECT_EQ(t[11], comments);
+}
+
 // Callers preset what few objects have.
 TEST_F(Modules, KeepPresetOutputsThatHaveNoPlace) {
   std::array<const char*, 18> t;
