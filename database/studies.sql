@@ -479,15 +479,15 @@ BEGIN
                                      OLD.ISSUEROFPATIENTID);
 END^
 
--- The first study of a group holds the reports for all. When it goes, another one is the first: one that has a
--- report itself, or lists would no longer show that.
+-- The first study of a group holds the reports and dictations for all. When it goes, another one is the first: one
+-- that has one itself, or lists would no longer show that.
 CREATE OR ALTER FUNCTION NEXT_FIRST_STUDY (FIRSTSTUDY INTEGER)
 RETURNS INTEGER
 AS
 BEGIN
   RETURN (SELECT FIRST 1 INTERNALSTUDYID FROM STUDYGROUP
            WHERE PRIMARYINTERNALSTUDYID = :FIRSTSTUDY AND INTERNALSTUDYID <> :FIRSTSTUDY
-           ORDER BY COUNT_REPORTS(INTERNALSTUDYID) DESC, INTERNALSTUDYID);
+           ORDER BY COUNT_REPORTS(INTERNALSTUDYID) DESC, HAS_SOUND(INTERNALSTUDYID) DESC, INTERNALSTUDYID);
 END^
 
 -- Whether that one lacks a report that another one has, so that each has to go by itself.
@@ -805,7 +805,7 @@ BEGIN
   MADE = (SELECT FIRST 1 S.STUDYINSTANCEUID
             FROM STUDYGROUP G JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = G.INTERNALSTUDYID
            WHERE G.PRIMARYINTERNALSTUDYID = :FIRSTSTUDY AND HAS_IMAGES(G.INTERNALSTUDYID)
-           ORDER BY G.INTERNALSTUDYID);
+           ORDER BY COUNT_REPORTS(G.INTERNALSTUDYID) DESC, G.INTERNALSTUDYID);
   IF (MADE IS NULL) THEN EXIT;
   FOR SELECT DISTINCT G.SERIESINSTANCEUID
         FROM GENERALSERIES G

@@ -916,6 +916,41 @@ TEST_F(GroupedReportsTest, StayWithThoseThatAreReadTogetherWhenOneOfThemLeaves) 
   EXPECT_EQ(shown(kStudy), 0);
 }
 
+// Lists show what lies in the first exam of those that stay.
+TEST_F(GroupedReportsTest, StayInSightOfAllOthersWhenTheFirstExamIsCancelled) {
+  Execute("DELETE FROM GENERALSERIES WHERE STUDYINSTANCEUID = :ORDERED", {{"ORDERED", kFirst}});
+  const auto measured = WriteReport("1.2.3.3.8.1", "Measured by the device");
+  measured->StudyAttribute.StudyInstanceUID = kThird;
+  measured->SeriesAttribute.SeriesInstanceUID = "1.2.3.3.8";
+  Store(*measured);
+  const auto report = WriteReport("1.2.3.2.8.1", "No findings");
+  report->StudyAttribute.StudyInstanceUID = kFirst;
+  report->SeriesAttribute.SeriesInstanceUID = "1.2.3.2.8";
+  for (const std::string modality : {"SR", "AU"}) {
+    for (const std::string study : {kStudy, kThird}) Group(kFirst, study);
+    Execute("UPDATE STUDYGROUP SET WASPLANNED = 'Y'");
+    if (modality == "SR") {
+      Store(*report);
+      Sign(kFirst, "1.2.3.2.8.1");
+    } else {
+      Execute("DELETE FROM GENERALSERIES WHERE STUDYINSTANCEUID = :STUDY OR MODALITY = 'SR'",
+              {{"STUDY", kStudy}});
+      Insert("GENERALSERIES",
+             {{"SERIESINSTANCEUID", "2.1"}, {"STUDYINSTANCEUID", kFirst}, {"MODALITY", "AU"}});
+      Insert("SERIESOBJECTS", {{"SOPINSTANCEUID", "2.1.1"},
+                               {"SERIESINSTANCEUID", "2.1"},
+                               {"SOPCLASSUID", "1.2.840.10008.5.1.4.1.1.9.4.1"}});
+    }
+    constexpr int kCancelled = 70;
+    CoStudyGroupService(admin_).SetStudyListStatusOrder({kFirst}, kCancelled, "", "", true);
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM STUDYGROUP S JOIN GENERALSERIES G"
+                     " ON G.INTERNALSTUDYID = S.PRIMARYINTERNALSTUDYID"
+                     " WHERE G.SERIESINSTANCEUID IN ('1.2.3.2.8', '2.1')"),
+              2)
+        << modality;
+  }
+}
+
 TEST_F(GroupedReportsTest, GoByThemselvesWhenTheFirstExamGoesAndBothOthersHaveOne) {
   GroupOthersWithTheirReports();
   CoPatientStudySeriesRecordService records(admin_);
