@@ -209,7 +209,9 @@ def client_code(service, index, operation):
               f'    return Call<I{service.name}>("{operation.name}", [&](auto& service) {{\n'
               f"      return service.{operation.name}({names});\n    }});\n  }}\n")
     if service.at.file.soap:  # such services are never our own
-        direct = ""
+        # After a failure, nobody takes the document of the patient before for this one's.
+        direct = "".join(f"  {identifier(p.name)}.clear();\n" for p in operation.parameters
+                         if p.direction == "out" and p.type == "text")
     return (f"{signature(operation, owner + '::')} {{\n"
             f"{direct}{before}  Send(k{service.name}[{index}], {{{', '.join(sent)}}}, {{{', '.join(received)}}});\n"
             f"{after}}}\n")

@@ -189,6 +189,12 @@ TEST_F(Soap, AnswersThatCannotBeUsed) {
   }
 }
 
+TEST_F(Soap, AFailedCallLeavesNoFormerDocument) {
+  std::string document = "of another patient";
+  EXPECT_THROW(documents.GetGeneratedCCD(1, 2, document), EROException);
+  EXPECT_EQ(document, "");
+}
+
 TEST_F(Soap, SurvivesAnyDamage) {
   Answer(
       "SearchDrug", "<a:ErrorMessage>&#228;</a:ErrorMessage><a:Status>SUCCESS</a:Status>",
