@@ -871,6 +871,22 @@ BEGIN
   END
 END^
 
+-- The images of a study have come. Others of its group that were cancelled or given up, or are booked for another
+-- day, would count as made and read.
+CREATE OR ALTER PROCEDURE PART_FROM_UNMADE (STUDY INTEGER)
+AS
+  DECLARE OTHER INTEGER;
+BEGIN
+  FOR SELECT T.MEMBER FROM READ_TOGETHER(:STUDY) T JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = T.MEMBER
+       WHERE T.MEMBER <> :STUDY
+         AND (S.STATUSORDER IN (SYSTEM_SETTING('CANCELLED status value', 70),
+                                SYSTEM_SETTING('Exam Discontinued study status', 110)) OR
+              (PLANNED_DAY(T.MEMBER) > CURRENT_DATE AND NOT HAS_IMAGES(T.MEMBER)))
+       ORDER BY 1
+        INTO OTHER
+  DO EXECUTE PROCEDURE SPLIT_STUDYGROUP(OTHER);
+END^
+
 -- When the station makes room, nothing that was read has to be read again.
 CREATE TRIGGER PATIENTSTUDY_GROUP FOR PATIENTSTUDY BEFORE DELETE
 AS
