@@ -701,7 +701,8 @@ TEST_F(FacilityTest, NewRoomsFollowTheirNewDepartment) {
 // Devices and order systems may know it days before.
 TEST_F(FacilityTest, ANewDepartmentHasTheExamsThatNameIt) {
   const int east = Add("EAST").InternalFacilityID;
-  for (const char* exam : {"1, 'EAST', 'WOMEN’S'", "2, 'WEST', 'WOMEN’S'", "4, 'EAST', 'MEN'"}) {
+  for (const char* exam :
+       {"1, 'EAST', 'WOMEN’S'", "2, 'ST. WEST', 'WOMEN’S'", "4, 'EAST', 'MEN'"}) {
     Execute(
         std::string("INSERT INTO PATIENTSTUDY (INTERNALSTUDYID, INSTITUTIONNAME, DEPARTMENTNAME)"
                     " VALUES (") +
@@ -731,7 +732,7 @@ TEST_F(FacilityTest, ANewDepartmentHasTheExamsThatNameIt) {
         " ON D.INTERNALDEPTID = S.INTERNALDEPARTMENTID WHERE S.INTERNALSTUDYID = 2");
   };
   ASSERT_EQ(has_exam(), 0);
-  west.FacilityName = "WEST";
+  west.FacilityName = "St.\u00A0West";  // copied from a letter
   ASSERT_EQ(facilities_.UpdateFacility(west, true, false).ErrorMessage, "");
   EXPECT_EQ(has_exam(), 1);
   west = facilities_.GetFacility(west.InternalFacilityID);
