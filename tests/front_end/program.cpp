@@ -124,14 +124,18 @@ TEST_F(FrontEndTest, ShowsADiscWhoseImagesLieElsewhereNow) {
 
 TEST_F(FrontEndTest, KeepsItsSessionWhileItImports) {
   const std::string session = Run("login admin").output.substr(0, 38);
+  WriteWholeFile(folder_ / "in/README", "No image");
+  const std::string import =
+      "--authenticate --session " + session + " import " + (folder_ / "in").string();
+  EXPECT_THAT(Run(import).output, HasSubstr("The station has no volume"));
+  Run("call VolumeProviderService.Add ID=IMAGES BasePath=" + folder_.Path().string());
   {
     DbConnection connection({.login = database_.Login()});
     connection.Open();
     DbStatement(connection, "UPDATE SESSIONS SET LASTALIVE = DATEADD(-50 MINUTE TO LASTALIVE)")
         .Execute();
   }
-  WriteWholeFile(folder_ / "in/README", "No image");
-  Run("--authenticate --session " + session + " import " + (folder_ / "in").string());
+  EXPECT_THAT(Run(import).output, HasSubstr("0 files taken in"));
   DbConnection connection({.login = database_.Login()});
   connection.Open();
   EXPECT_EQ(ReadRows(connection,

@@ -18,6 +18,7 @@
 
 #include "contract/json.h"
 #include "contract/login.h"
+#include "contract/volume_provider_service.h"
 #include "foundation/process.h"
 #include "host/channels/dll_channel.h"
 #include "host/exceptions.h"
@@ -212,11 +213,18 @@ void Describe(const std::string& name) {
   std::cout << *definition << '\n';
 }
 
-// For what may take longer than a session lasts without a sign of life.
+// For what takes in images, and may take longer than a session lasts without a sign of life.
 template <class Work>
-void WorkLong(const Arguments& arguments, Work&& work) {
+void TakeIn(const Arguments& arguments, Work&& work) {
   const Station station(arguments);
   const KeptSession kept(station, arguments.session);
+  const bool is_known = !arguments.session.IsNull();  // others hear first that they have to log in
+  if (is_known &&
+      CoVolumeProviderService(station.Connect(arguments.session)).GetVolumes().empty()) {
+    throw std::runtime_error(
+        "The station has no volume, the folder for its images. VolumeProviderService.Update sets "
+        "one up");
+  }
   work(station);
 }
 
@@ -230,16 +238,16 @@ void Run(const Arguments& arguments) {
   } else if (command == "describe" && count == 2) {
     Describe(arguments.command[1]);
   } else if (command == "import" && count == 2) {
-    WorkLong(arguments, [&](const Station& station) {
+    TakeIn(arguments, [&](const Station& station) {
       ImportFolder(station.Connect(arguments.session), arguments.command[1]);
     });
   } else if (command == "receive" && count == 2) {
-    WorkLong(arguments, [&](const Station& station) {
+    TakeIn(arguments, [&](const Station& station) {
       ReceiveFolder(station, arguments.session, arguments.command[1]);
     });
   } else if (command == "regenerate" && count == 1) {
-    WorkLong(arguments,
-             [&](const Station& station) { Regenerate(station.Connect(arguments.session)); });
+    TakeIn(arguments,
+           [&](const Station& station) { Regenerate(station.Connect(arguments.session)); });
   } else if (command == "services" && count == 1) {
     ListServices(arguments);
   } else if (command == "show" && count == 3) {
