@@ -125,7 +125,7 @@ TEST_F(ReceiveTest, WhatCannotBeStoredLeavesNothing) {
     Binary object;
     const char* reason;
   } cases[] = {{"nothing", {}, ""},
-               {"rubbish", rubbish, ""},
+               {"rubbish", rubbish, "Invalid Dicom Object"},
                {"half an object", half, "ends before"},
                {"no UID", Bytes(*nameless), "SOPInstanceUID is blank"}};
   for (const auto& [what, object, reason] : cases) {
