@@ -305,6 +305,23 @@ TEST_F(ServiceTest, ProgramsSaveRowsOfWhichTheyReadAFewColumns) {
   }
 }
 
+TEST_F(ServiceTest, ProgramsNameTheStudyOfASeriesByItsKeyAlone) {
+  Execute("INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, INTERNALSTUDYID) VALUES ('1.2', 1)");
+  Execute("INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, INTERNALSTUDYID) VALUES ('1.3', 2)");
+  TZRCDSModule recorder(LogIn("admin"), "DicomDBProviderService");
+  TZRClientDataSet series(&recorder, "SeriesProvider");
+  series.Open();
+  series.Append();
+  series.Set("SERIESINSTANCEUID", "1.2.1");
+  for (const auto& [key, uid] : {std::pair(1, "1.2"), std::pair(2, "1.3")}) {
+    series.Set("INTERNALSTUDYID", key);
+    EXPECT_EQ(series.ApplyUpdates(), 0);
+    series.Open();
+    EXPECT_EQ(series->AsString("STUDYINSTANCEUID"), uid);
+    EXPECT_EQ(series->AsInteger("INTERNALSTUDYID"), key);
+  }
+}
+
 TEST_F(ServiceTest, ExamsHaveVisitsOfTheirOwnPatient) {
   for (const char* sql :
        {"INSERT INTO PATIENTMODULE (PATIENTID, INTERNALPATIENTID) VALUES ('P1', 1)",
