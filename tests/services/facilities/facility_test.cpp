@@ -702,7 +702,7 @@ TEST_F(FacilityTest, NewRoomsFollowTheirNewDepartment) {
 TEST_F(FacilityTest, ANewDepartmentHasTheExamsThatNameIt) {
   const int east = Add("EAST").InternalFacilityID;
   for (const char* exam :
-       {"1, 'EAST', 'WOMEN’S'", "2, 'ST. LEO’S', 'WOMEN’S'", "4, 'EAST', 'MEN'"}) {
+       {"1, 'EAST', 'WOMEN’S'", "2, 'ST. LEO’S', 'WOMEN’S CT'", "4, 'EAST', 'MEN'"}) {
     Execute(
         std::string("INSERT INTO PATIENTSTUDY (INTERNALSTUDYID, INSTITUTIONNAME, DEPARTMENTNAME)"
                     " VALUES (") +
@@ -724,7 +724,7 @@ TEST_F(FacilityTest, ANewDepartmentHasTheExamsThatNameIt) {
 
   TFacilityInfo west;
   west.FacilityName = "WESTERN";
-  west.DepartmentList.Add().DepartmentName = "Women's";
+  west.DepartmentList.Add().DepartmentName = "Women's\u00A0CT";
   ASSERT_EQ(facilities_.AddFacility(west, west).ErrorMessage, "");
   const auto has_exam = [&] {
     return Number(
@@ -732,7 +732,7 @@ TEST_F(FacilityTest, ANewDepartmentHasTheExamsThatNameIt) {
         " ON D.INTERNALDEPTID = S.INTERNALDEPARTMENTID WHERE S.INTERNALSTUDYID = 2");
   };
   ASSERT_EQ(has_exam(), 0);
-  west.FacilityName = "St.\u00A0Leo´s";  // copied from a letter
+  west.FacilityName = "St.\u00A0Leo´s";  // copied from a letter, as the department's
   ASSERT_EQ(facilities_.UpdateFacility(west, true, false).ErrorMessage, "");
   EXPECT_EQ(has_exam(), 1);
   west = facilities_.GetFacility(west.InternalFacilityID);
