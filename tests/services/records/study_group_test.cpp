@@ -507,6 +507,20 @@ TEST_F(StudyGroupTest, WhatIsSeparatedFromAnExamThatWasMadeIsStillToBeMade) {
     EXPECT_EQ(Number("SELECT STATUSORDER" + its), c.afterwards);
     EXPECT_EQ(Number("SELECT STATUSORDER FROM PATIENTSTUDY WHERE INTERNALSTUDYID = 1"), c.others);
   }
+
+  // Two orders stay together without it.
+  Insert("GENERALSERIES",
+         {{"SERIESINSTANCEUID", "2.1"}, {"STUDYINSTANCEUID", "1.1"}, {"MODALITY", "CT"}});
+  Insert("SERIESOBJECTS", {{"SOPINSTANCEUID", "3.1"}, {"SERIESINSTANCEUID", "2.1"}});
+  Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 120 WHERE INTERNALSTUDYID = 1");
+  for (const int order : {21, 22}) AddStudy(order, 7, 30, 20);
+  groups_.GroupStudies("P7", "CITY", {"A1", "A21", "A22"}, "");
+  const char* const waiting =
+      "SELECT COUNT(*) FROM STUDYGROUP G JOIN PATIENTSTUDY S"
+      " ON S.INTERNALSTUDYID = G.INTERNALSTUDYID WHERE S.STATUSORDER = 30";
+  EXPECT_EQ(Number(waiting), 0);
+  Execute("EXECUTE PROCEDURE SPLIT_STUDYGROUP(1)");
+  EXPECT_EQ(Number(waiting), 2);
 }
 
 TEST_F(StudyGroupTest, SomeGroupWhatOthersSeparate) {
