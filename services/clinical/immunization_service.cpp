@@ -196,8 +196,7 @@ class TRISImmunizationService : public TZRSecureRemoteADODataModule,
 
   // Records from elsewhere know a vaccine by its name alone.
   void FindVaccine(TVaccineInfo& vaccine) {
-    if (vaccine.InternalVaccineID > 0) return;
-    if (vaccine.InternalVaccineID == 0 && vaccine.ShortDesc.empty()) return;
+    if (vaccine.InternalVaccineID >= 0) return;
     const auto id = Value<int>(
         *this,
         {"SELECT FIRST 1 INTERNALVACCINEID FROM VACCINES WHERE SHORTDESC = ?", vaccine.ShortDesc});

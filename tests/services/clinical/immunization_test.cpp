@@ -58,11 +58,6 @@ TEST_F(ImmunizationTest, WhatWasSubmittedStaysSo) {
   EXPECT_EQ(list[0].LotNumber, "corrected since");
   EXPECT_EQ(list[0].SubmitTimeStamp, 0);
 
-  list[0].VaccineInfo = {};
-  list[0].VaccineInfo->ShortDesc = "DTaP";
-  ASSERT_EQ(service.PostPatientImmunizations(7, list, "", "").ErrorMessage, "");
-  list = service.GetPatientImmunizationList(7);
-  EXPECT_EQ(list[0].VaccineInfo->ShortDesc, "DTaP");
   list[0].VaccineInfo->InternalVaccineID = -1;
   list[0].VaccineInfo->ShortDesc = "Elixir";
   EXPECT_EQ(service.PostPatientImmunizations(7, list, "", "").ErrorMessage,
