@@ -596,6 +596,35 @@ TEST_F(ImportRowsTest, PlannedStudyIsFoundByItsFormerNumber) {
   EXPECT_EQ(Rows("SELECT ACCESSIONNUMBER FROM PATIENTSTUDY ORDER BY 1"), "A1; A3; C1");
 }
 
+// Its technologist had taken the label of the next exam, and the desk has corrected that.
+TEST_F(ImportRowsTest, AnExamIsNotFoundByANumberThatItsDeviceHadByMistake) {
+  for (const bool is_merged : {false, true}) {
+    DbStatement(connection_, "DELETE FROM PATIENTSTUDY").Execute();
+    for (const int exam : {1, 2}) {
+      const std::string uid = (is_merged ? "1.2.8." : "1.2.7.") + std::to_string(exam);
+      const auto image = MakeObject(2 * exam + (is_merged ? 1 : 0));
+      image->StudyAttribute.AccessionNumber = "A2";
+      image->StudyAttribute.StudyInstanceUID = uid;
+      image->SeriesAttribute.SeriesInstanceUID = uid + ".1";
+      Import(*image);
+      EXPECT_EQ(image->StudyAttribute.StudyInstanceUID(), uid);
+      if (exam == 2) continue;
+      if (is_merged) {
+        DbStatement(connection_,
+                    "INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, PATIENTID, ISSUEROFPATIENTID,"
+                    " ACCESSIONNUMBER, STATUSORDER)"
+                    " SELECT '2.1', PATIENTID, ISSUEROFPATIENTID, 'A1', 20 FROM PATIENTSTUDY")
+            .Execute();
+        DbStatement(connection_, "EXECUTE PROCEDURE MERGESTUDIES(:UID, '2.1', 'admin')")
+            .Execute({{"UID", uid}});
+      } else {
+        DbStatement(connection_, "UPDATE PATIENTSTUDY SET ACCESSIONNUMBER = 'A1'").Execute();
+      }
+    }
+    EXPECT_EQ(Rows("SELECT ACCESSIONNUMBER FROM PATIENTSTUDY ORDER BY 1"), "A1; A2") << is_merged;
+  }
+}
+
 // Few devices say who issued an ID, and she has married since.
 TEST_F(ImportRowsTest, PlannedStudyIsFoundWithoutTheIssuer) {
   DbStatement(connection_,
