@@ -319,6 +319,10 @@ TEST_F(ServiceTest, ProgramsNameTheStudyOfASeriesByItsKeyAlone) {
     series.Open();
     EXPECT_EQ(series->AsString("STUDYINSTANCEUID"), uid);
     EXPECT_EQ(series->AsInteger("INTERNALSTUDYID"), key);
+    if (key == 2) break;
+    // The same number is taken there.
+    Execute(
+        "INSERT INTO GENERALSERIES (SERIESINSTANCEUID, STUDYINSTANCEUID) VALUES ('1.3.1', '1.3')");
   }
 }
 
