@@ -25,4 +25,16 @@ inline std::string ReadRows(DbConnection& connection, const std::string& sql) {
   return rows;
 }
 
+// Returns how many rows of a table the connection has read so far.
+inline int CountReads(DbConnection& connection, const std::string& table) {
+  return std::stoi(
+      ReadRows(connection,
+               "SELECT COALESCE(SUM(R.MON$RECORD_IDX_READS + R.MON$RECORD_SEQ_READS), 0)"
+               " FROM MON$TABLE_STATS T"
+               " JOIN MON$RECORD_STATS R ON R.MON$STAT_ID = T.MON$RECORD_STAT_ID"
+               " JOIN MON$ATTACHMENTS A ON A.MON$STAT_ID = T.MON$STAT_ID"
+               " WHERE A.MON$ATTACHMENT_ID = CURRENT_CONNECTION AND T.MON$TABLE_NAME = '" +
+                   table + "'"));
+}
+
 }  // namespace station

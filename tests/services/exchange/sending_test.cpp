@@ -1297,14 +1297,7 @@ TEST_F(SendingTest, ImagesThatWaitAreDeletedWithoutReadingTheQueueForEach) {
   CoStudyTransmitService(admin_).SendStudy(0, "Clinic", Uid(1), "admin", 20, false, false, 20);
   const LentConnection connection = BorrowConnection(*GetADODBPool());
   DbStatement(*connection, "DELETE FROM SERIESOBJECTS").Execute();
-  EXPECT_LT(std::stoi(ReadRows(
-                *connection,
-                "SELECT R.MON$RECORD_IDX_READS + R.MON$RECORD_SEQ_READS FROM MON$TABLE_STATS T"
-                " JOIN MON$RECORD_STATS R ON R.MON$STAT_ID = T.MON$RECORD_STAT_ID"
-                " JOIN MON$ATTACHMENTS A ON A.MON$STAT_ID = T.MON$STAT_ID"
-                " WHERE A.MON$ATTACHMENT_ID = CURRENT_CONNECTION"
-                " AND T.MON$TABLE_NAME = 'TRANSMITSTUDYLIST'")),
-            100);
+  EXPECT_LT(CountReads(*connection, "TRANSMITSTUDYLIST"), 100);
 }
 
 // Where nobody looks after them, failed faxes and exports stay for years.
@@ -1325,14 +1318,9 @@ TEST_F(SendingTest, AnExamIsMergedAndDeletedWithoutReadingTheFaxesAndPriorsOfAll
     ReadRows(*connection, "SELECT " + what);
   }
   DbStatement(*connection, "EXECUTE PROCEDURE WITHDRAW_FAXES(2, 'Smith')").Execute();
-  EXPECT_LT(std::stoi(ReadRows(
-                *connection,
-                "SELECT COALESCE(SUM(R.MON$RECORD_IDX_READS + R.MON$RECORD_SEQ_READS), 0)"
-                " FROM MON$TABLE_STATS T JOIN MON$RECORD_STATS R ON R.MON$STAT_ID ="
-                " T.MON$RECORD_STAT_ID JOIN MON$ATTACHMENTS A ON A.MON$STAT_ID = T.MON$STAT_ID"
-                " WHERE A.MON$ATTACHMENT_ID = CURRENT_CONNECTION"
-                " AND T.MON$TABLE_NAME IN ('FAXPOSTQUEUE', 'RPTEXPORTQUEUE', 'STUDYMATCHESMAP')")),
-            100);
+  for (const char* table : {"FAXPOSTQUEUE", "RPTEXPORTQUEUE", "STUDYMATCHESMAP"}) {
+    EXPECT_LT(CountReads(*connection, table), 100) << table;
+  }
 }
 
 TEST_F(SendingTest, AFilmIsPrintedWithoutAnImageThatIsDeletedMeanwhile) {

@@ -661,14 +661,7 @@ TEST_F(FacilityTest, AUserIsKnownWithoutReadingAllFacilities) {
                        "SELECT A.FACILITYNAME FROM USERLIST U, GET_USERFACILITIES(U.USERID) A"
                        " WHERE U.USERNAME = 'smith'"),
               HasSubstr("Office 7"));
-  EXPECT_LT(std::stoi(ReadRows(
-                *connection,
-                "SELECT R.MON$RECORD_IDX_READS + R.MON$RECORD_SEQ_READS FROM MON$TABLE_STATS T"
-                " JOIN MON$RECORD_STATS R ON R.MON$STAT_ID = T.MON$RECORD_STAT_ID"
-                " JOIN MON$ATTACHMENTS A ON A.MON$STAT_ID = T.MON$STAT_ID"
-                " WHERE A.MON$ATTACHMENT_ID = CURRENT_CONNECTION"
-                " AND T.MON$TABLE_NAME = 'FACILITIES'")),
-            100);
+  EXPECT_LT(CountReads(*connection, "FACILITIES"), 100);
 }
 
 TEST_F(FacilityTest, NewRoomsFollowTheirNewDepartment) {

@@ -510,14 +510,7 @@ TEST_F(ConversationTest, UnreadMessagesAreCountedWithoutTheListsOfAllRecipients)
   const LentConnection connection = BorrowConnection(*GetADODBPool());
   ReadRows(*connection,
            "SELECT * FROM GETUNREADMESSAGENUMBER(" + std::to_string(eve.id) + ", -1, 'N', 1)");
-  EXPECT_LT(std::stoi(ReadRows(
-                *connection,
-                "SELECT R.MON$RECORD_IDX_READS + R.MON$RECORD_SEQ_READS FROM MON$TABLE_STATS T"
-                " JOIN MON$RECORD_STATS R ON R.MON$STAT_ID = T.MON$RECORD_STAT_ID"
-                " JOIN MON$ATTACHMENTS A ON A.MON$STAT_ID = T.MON$STAT_ID"
-                " WHERE A.MON$ATTACHMENT_ID = CURRENT_CONNECTION"
-                " AND T.MON$TABLE_NAME = 'MESSAGETOUSERLIST'")),
-            100);
+  EXPECT_LT(CountReads(*connection, "MESSAGETOUSERLIST"), 100);
 }
 
 TEST_F(ConversationTest, WhatIsCorrectedAndSentAgainReachesThoseWhoHadTheFirstVersion) {

@@ -497,14 +497,7 @@ TEST_F(PatientMergeTest, ResultsAreComparedWithoutReadingAllForEach) {
       " (SELECT FIRST 200 1 AS N FROM RDB$TYPES)");
   const LentConnection connection = BorrowConnection(*GetADODBPool());
   DbStatement(*connection, "EXECUTE PROCEDURE MERGEPATIENTS(701, 702, 'admin')").Execute();
-  EXPECT_LT(std::stoi(ReadRows(
-                *connection,
-                "SELECT R.MON$RECORD_IDX_READS + R.MON$RECORD_SEQ_READS FROM MON$TABLE_STATS T"
-                " JOIN MON$RECORD_STATS R ON R.MON$STAT_ID = T.MON$RECORD_STAT_ID"
-                " JOIN MON$ATTACHMENTS A ON A.MON$STAT_ID = T.MON$STAT_ID"
-                " WHERE A.MON$ATTACHMENT_ID = CURRENT_CONNECTION"
-                " AND T.MON$TABLE_NAME = 'PATIENTLABRESULT'")),
-            5000);
+  EXPECT_LT(CountReads(*connection, "PATIENTLABRESULT"), 5000);
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTLABRESULT WHERE INTERNALPATIENTID = 702"), 400);
 }
 

@@ -47,6 +47,20 @@ class GroupedReportsTest : public ReportTest {
     EXPECT_EQ(CoStudyGroupService(admin_).SetStudyGroupRecords(studies, "", "", anew).ErrorMessage,
               "");
   }
+  std::shared_ptr<TZRDicomSR> WriteReportIn(const std::string& study, const std::string& series,
+                                            const std::string& text) {
+    auto report = WriteReport(series + ".1", text);
+    report->StudyAttribute.StudyInstanceUID = study;
+    report->SeriesAttribute.SeriesInstanceUID = series;
+    return report;
+  }
+  void AddDictation(const std::string& study) {
+    Insert("GENERALSERIES",
+           {{"SERIESINSTANCEUID", "2.1"}, {"STUDYINSTANCEUID", study}, {"MODALITY", "AU"}});
+    Insert("SERIESOBJECTS", {{"SOPINSTANCEUID", "2.1.1"},
+                             {"SERIESINSTANCEUID", "2.1"},
+                             {"SOPCLASSUID", "1.2.840.10008.5.1.4.1.1.9.4.1"}});
+  }
   static std::shared_ptr<TZRDicomObject> MakeSound() {
     const auto sound = CTImage{.PatientsName = "Müller^Jane",
                                .StudyInstanceUID = kStudy,
@@ -865,15 +879,8 @@ TEST_F(GroupedReportsTest, StayInSightWhenTheFirstExamGoes) {
 
 TEST_F(GroupedReportsTest, StayWithTheExamThatWasMadeWhenTheFirstOneIsCancelled) {
   Execute("DELETE FROM GENERALSERIES WHERE STUDYINSTANCEUID = :ORDERED", {{"ORDERED", kFirst}});
-  const auto report = WriteReport("1.2.3.2.8.1", "No findings");
-  report->StudyAttribute.StudyInstanceUID = kFirst;
-  report->SeriesAttribute.SeriesInstanceUID = "1.2.3.2.8";
-  Store(*report);
-  Insert("GENERALSERIES",
-         {{"SERIESINSTANCEUID", "2.1"}, {"STUDYINSTANCEUID", kFirst}, {"MODALITY", "AU"}});
-  Insert("SERIESOBJECTS", {{"SOPINSTANCEUID", "2.1.1"},
-                           {"SERIESINSTANCEUID", "2.1"},
-                           {"SOPCLASSUID", "1.2.840.10008.5.1.4.1.1.9.4.1"}});
+  Store(*WriteReportIn(kFirst, "1.2.3.2.8", "No findings"));
+  AddDictation(kFirst);
   for (const bool was_ordered : {false, true}) {  // else it was made elsewhere, and has its own
     Group(kFirst, kStudy);
     Execute("UPDATE STUDYGROUP SET WASPLANNED = :PLANNED", {{"PLANNED", was_ordered ? "Y" : "N"}});
@@ -900,10 +907,7 @@ TEST_F(GroupedReportsTest, StayWithThoseThatAreReadTogetherWhenOneOfThemLeaves) 
   Execute("DELETE FROM GENERALSERIES WHERE STUDYINSTANCEUID = :ORDERED", {{"ORDERED", kFirst}});
   for (const std::string study : {kStudy, kThird}) Group(kFirst, study);
   Execute("UPDATE STUDYGROUP SET WASPLANNED = 'Y'");
-  const auto report = WriteReport("1.2.3.2.8.1", "No findings");
-  report->StudyAttribute.StudyInstanceUID = kFirst;
-  report->SeriesAttribute.SeriesInstanceUID = "1.2.3.2.8";
-  Store(*report);
+  Store(*WriteReportIn(kFirst, "1.2.3.2.8", "No findings"));
   Sign(kFirst, "1.2.3.2.8.1");
   Execute(
       "EXECUTE PROCEDURE SPLIT_STUDYGROUP("
@@ -919,13 +923,8 @@ TEST_F(GroupedReportsTest, StayWithThoseThatAreReadTogetherWhenOneOfThemLeaves) 
 // Lists show what lies in the first exam of those that stay.
 TEST_F(GroupedReportsTest, StayInSightOfAllOthersWhenTheFirstExamIsCancelled) {
   Execute("DELETE FROM GENERALSERIES WHERE STUDYINSTANCEUID = :ORDERED", {{"ORDERED", kFirst}});
-  const auto measured = WriteReport("1.2.3.3.8.1", "Measured by the device");
-  measured->StudyAttribute.StudyInstanceUID = kThird;
-  measured->SeriesAttribute.SeriesInstanceUID = "1.2.3.3.8";
-  Store(*measured);
-  const auto report = WriteReport("1.2.3.2.8.1", "No findings");
-  report->StudyAttribute.StudyInstanceUID = kFirst;
-  report->SeriesAttribute.SeriesInstanceUID = "1.2.3.2.8";
+  Store(*WriteReportIn(kThird, "1.2.3.3.8", "Measured by the device"));
+  const auto report = WriteReportIn(kFirst, "1.2.3.2.8", "No findings");
   for (const std::string modality : {"SR", "AU"}) {
     for (const std::string study : {kStudy, kThird}) Group(kFirst, study);
     Execute("UPDATE STUDYGROUP SET WASPLANNED = 'Y'");
@@ -935,11 +934,7 @@ TEST_F(GroupedReportsTest, StayInSightOfAllOthersWhenTheFirstExamIsCancelled) {
     } else {
       Execute("DELETE FROM GENERALSERIES WHERE STUDYINSTANCEUID = :STUDY OR MODALITY = 'SR'",
               {{"STUDY", kStudy}});
-      Insert("GENERALSERIES",
-             {{"SERIESINSTANCEUID", "2.1"}, {"STUDYINSTANCEUID", kFirst}, {"MODALITY", "AU"}});
-      Insert("SERIESOBJECTS", {{"SOPINSTANCEUID", "2.1.1"},
-                               {"SERIESINSTANCEUID", "2.1"},
-                               {"SOPCLASSUID", "1.2.840.10008.5.1.4.1.1.9.4.1"}});
+      AddDictation(kFirst);
     }
     constexpr int kCancelled = 70;
     CoStudyGroupService(admin_).SetStudyListStatusOrder({kFirst}, kCancelled, "", "", true);

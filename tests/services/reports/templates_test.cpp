@@ -44,6 +44,24 @@ class TemplateTest : public ReportTest {
                                                                    posted.refused, posted.keys);
     return posted;
   }
+  // One for each of these modalities, and one for all.
+  void PostForModalities(const std::vector<std::string>& modalities) {
+    std::vector<TTemplateInfo> list = {Template("General", "a.rtf")};
+    for (const std::string& modality : modalities) {
+      list.push_back(Template(modality, modality + ".rtf"));
+      list.back().Modalities.Add().InternalCodeID =
+          Number("SELECT MODALITYID FROM MODALITIES WHERE MODALITYNAME = '" + modality + "'");
+    }
+    ASSERT_THAT(Post(admin_, list).saved, SizeIs(list.size()));
+  }
+  std::vector<std::string> Offered() const {
+    std::vector<std::string> names;
+    for (const TTemplateSummaryInfo& each :
+         CoTemplateManagerService(admin_).GetTemplatesForStudy(kStudy, 0, true, true)) {
+      names.push_back(each.TemplateName);
+    }
+    return names;
+  }
   std::vector<std::string> Files() const {
     std::vector<std::string> names;
     for (const auto& file : std::filesystem::directory_iterator(folder_ / "templates")) {
@@ -286,12 +304,7 @@ TEST_F(TemplateTest, IsOfferedWhileTheExamHasOneOfItsStatuses) {
   ASSERT_THAT(Post(admin_, {addendum, letter, Template("Any", "c.rtf")}).saved, SizeIs(3));
   const auto offered = [&](int status) {
     Execute("UPDATE PATIENTSTUDY SET STATUSORDER = " + std::to_string(status));
-    std::vector<std::string> names;
-    for (const TTemplateSummaryInfo& each :
-         CoTemplateManagerService(admin_).GetTemplatesForStudy(kStudy, 0, true, true)) {
-      names.push_back(each.TemplateName);
-    }
-    return names;
+    return Offered();
   };
   EXPECT_THAT(offered(100), ElementsAre("Any"));
   EXPECT_THAT(offered(120), ElementsAre("Letter", "Any"));
@@ -301,31 +314,14 @@ TEST_F(TemplateTest, IsOfferedWhileTheExamHasOneOfItsStatuses) {
 
 // An X-ray that was ordered as CR comes as DX, and a CT may become an MR at the last moment.
 TEST_F(TemplateTest, ForTheModalityOfTheImagesIsAtHandWhereAnotherOneWasOrdered) {
-  std::vector<TTemplateInfo> list = {Template("General", "a.rtf")};
-  for (const std::string modality : {"CR", "DX", "US"}) {
-    list.push_back(Template(modality, modality + ".rtf"));
-    list.back().Modalities.Add().InternalCodeID =
-        Number("SELECT MODALITYID FROM MODALITIES WHERE MODALITYNAME = '" + modality + "'");
-  }
-  ASSERT_THAT(Post(admin_, list).saved, SizeIs(4));
+  PostForModalities({"CR", "DX", "US"});
   Execute("UPDATE PATIENTSTUDY SET SCHEDULEDMODALITY = 'CR'");
   Execute("UPDATE GENERALSERIES SET MODALITY = 'DX'");
-  std::vector<std::string> offered;
-  for (const TTemplateSummaryInfo& each :
-       CoTemplateManagerService(admin_).GetTemplatesForStudy(kStudy, 0, true, true)) {
-    offered.push_back(each.TemplateName);
-  }
-  EXPECT_THAT(offered, ElementsAre("CR", "General", "DX"));
+  EXPECT_THAT(Offered(), ElementsAre("CR", "General", "DX"));
 }
 
 TEST_F(TemplateTest, ForAnExamIsAtHandForThoseThatAreReadTogetherWithIt) {
-  std::vector<TTemplateInfo> list = {Template("General", "a.rtf")};
-  for (const std::string modality : {"MG", "US", "CT"}) {
-    list.push_back(Template(modality, modality + ".rtf"));
-    list.back().Modalities.Add().InternalCodeID =
-        Number("SELECT MODALITYID FROM MODALITIES WHERE MODALITYNAME = '" + modality + "'");
-  }
-  ASSERT_THAT(Post(admin_, list).saved, SizeIs(4));
+  PostForModalities({"MG", "US", "CT"});
   Execute("UPDATE GENERALSERIES SET MODALITY = 'MG'");
   Execute("UPDATE PATIENTSTUDY SET SCHEDULEDMODALITY = 'MG'");
   Execute(
@@ -334,12 +330,7 @@ TEST_F(TemplateTest, ForAnExamIsAtHandForThoseThatAreReadTogetherWithIt) {
   Execute(
       "INSERT INTO STUDYGROUP (INTERNALSTUDYID, PRIMARYINTERNALSTUDYID)"
       " SELECT INTERNALSTUDYID, (SELECT MIN(INTERNALSTUDYID) FROM PATIENTSTUDY) FROM PATIENTSTUDY");
-  std::vector<std::string> offered;
-  for (const TTemplateSummaryInfo& each :
-       CoTemplateManagerService(admin_).GetTemplatesForStudy(kStudy, 0, true, true)) {
-    offered.push_back(each.TemplateName);
-  }
-  EXPECT_THAT(offered, ElementsAre("MG", "General", "US"));
+  EXPECT_THAT(Offered(), ElementsAre("MG", "General", "US"));
 }
 
 TEST_F(TemplateTest, ForABodyPartIsAtHandWhereNothingTellsThePart) {
