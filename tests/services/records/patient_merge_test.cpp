@@ -917,6 +917,23 @@ TEST_F(PatientMergeTest, ASeriesFollowsItsStudyThatGetsAnotherUID) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM GENERALSERIES WHERE STUDYINSTANCEUID = '1.2.9'"), 1);
 }
 
+// One of them came from another study, which had a series of that number, too.
+TEST_F(PatientMergeTest, SeriesKeepTheirNumbersWhenTheirStudyGetsAnotherUID) {
+  AddPatient("P1");
+  for (const int study : {2, 1}) {
+    AddStudy(study, "P1");
+    Insert("GENERALSERIES", {{"SERIESINSTANCEUID", Uid(study) + ".1"},
+                             {"STUDYINSTANCEUID", Uid(study)},
+                             {"SERIESNUMBER", 1}});
+  }
+  Execute("EXECUTE PROCEDURE MOVE_SERIES(2, :UID)", {{"UID", Uid(1)}});
+  const char* const moved =
+      "SELECT SERIESNUMBER FROM GENERALSERIES WHERE SERIESINSTANCEUID = '1.2.2.1'";
+  EXPECT_EQ(Number(moved), 2);
+  Execute("UPDATE PATIENTSTUDY SET STUDYINSTANCEUID = '1.2.9' WHERE INTERNALSTUDYID = 1");
+  EXPECT_EQ(Number(moved), 2);
+}
+
 // It is not committed yet when the study gets the UID of the other one, which has images.
 TEST_F(PatientMergeTest, ASeriesThatIsBeingStoredFollowsItsStudy) {
   AddPatient("P1");
