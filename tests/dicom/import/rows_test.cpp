@@ -596,6 +596,23 @@ TEST_F(ImportRowsTest, PlannedStudyIsFoundByItsFormerNumber) {
   EXPECT_EQ(Rows("SELECT ACCESSIONNUMBER FROM PATIENTSTUDY ORDER BY 1"), "A1; A3; C1");
 }
 
+// Another one had a number of its own, and a user has told which order its images are for.
+TEST_F(ImportRowsTest, ADeviceFindsTheOrderThatAnotherOneHasMadeUnderItsOwnNumber) {
+  const auto image = MakeObject(1);
+  Import(*image);
+  const std::string order =
+      "INSERT INTO PATIENTSTUDY (STUDYINSTANCEUID, INTERNALSTUDYID, PATIENTID, ISSUEROFPATIENTID,"
+      " STATUSORDER) SELECT '2.1', 4711, PATIENTID, ISSUEROFPATIENTID, 20 FROM PATIENTSTUDY";
+  DbStatement(connection_, order).Execute();
+  DbStatement(connection_, "EXECUTE PROCEDURE MERGESTUDIES('1.2.3', '2.1', 'admin')").Execute();
+  const auto other = MakeObject(2);
+  other->StudyAttribute.AccessionNumber = "4711";
+  other->StudyAttribute.StudyInstanceUID = "1.2.4";
+  other->SeriesAttribute.SeriesInstanceUID = "1.2.4.1";
+  Import(*other);
+  EXPECT_EQ(Rows("SELECT ACCESSIONNUMBER FROM PATIENTSTUDY"), "A77");
+}
+
 // Its technologist had taken the label of the next exam, and the desk has corrected that.
 TEST_F(ImportRowsTest, AnExamIsNotFoundByANumberThatItsDeviceHadByMistake) {
   for (const bool is_merged : {false, true}) {
