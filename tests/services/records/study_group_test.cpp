@@ -521,6 +521,12 @@ TEST_F(StudyGroupTest, WhatIsSeparatedFromAnExamThatWasMadeIsStillToBeMade) {
   EXPECT_EQ(Number(waiting), 0);
   Execute("EXECUTE PROCEDURE SPLIT_STUDYGROUP(1)");
   EXPECT_EQ(Number(waiting), 2);
+
+  // Their images are elsewhere.
+  groups_.GroupStudies("P7", "CITY", {"A21", "A22", "A11"}, "");
+  groups_.SetStudyListStatusOrder({"1.21"}, 120, "", "", true);
+  Execute("EXECUTE PROCEDURE SPLIT_STUDYGROUP(11)");
+  EXPECT_EQ(Number(waiting), 0);
 }
 
 TEST_F(StudyGroupTest, SomeGroupWhatOthersSeparate) {
