@@ -902,6 +902,19 @@ TEST_F(GroupedReportsTest, StayWithTheExamThatWasMadeWhenTheFirstOneIsCancelled)
   EXPECT_EQ(ReadDicomObject(std::span(file))->StudyAttribute.StudyInstanceUID(), kStudy);
 }
 
+// An order that looks empty goes, but somebody has dictated the images of the other one there.
+TEST_F(GroupedReportsTest, StayWithTheExamThatWasMadeWhenTheFirstOneIsDeleted) {
+  Execute("DELETE FROM GENERALSERIES WHERE STUDYINSTANCEUID = :ORDERED", {{"ORDERED", kFirst}});
+  Store(*WriteReportIn(kFirst, "1.2.3.2.8", "No findings"));
+  AddDictation(kFirst);
+  Group(kFirst, kStudy);
+  Execute("UPDATE STUDYGROUP SET WASPLANNED = 'Y'");
+  CoPatientStudySeriesRecordService records(admin_);
+  records.DeleteStudyRecord(records.GetDetailedStudyRecordWithStudyUID(kFirst)->InternalStudyID,
+                            "");
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM GENERALSERIES WHERE MODALITY IN ('AU', 'SR')"), 2);
+}
+
 // A user has grouped one exam too many, or it turns out to be another patient's.
 TEST_F(GroupedReportsTest, StayWithThoseThatAreReadTogetherWhenOneOfThemLeaves) {
   Execute("DELETE FROM GENERALSERIES WHERE STUDYINSTANCEUID = :ORDERED", {{"ORDERED", kFirst}});
