@@ -9,6 +9,8 @@
 #include "tests/services/during_change.h"
 #include "tests/services/records/storing_test.h"
 #include "tests/support/at_once.h"
+#include "tests/support/ct_image.h"
+#include "tests/support/rows.h"
 
 namespace station {
 namespace {
@@ -527,6 +529,23 @@ TEST_F(StudyGroupTest, WhatIsSeparatedFromAnExamThatWasMadeIsStillToBeMade) {
   groups_.SetStudyListStatusOrder({"1.21"}, 120, "", "", true);
   Execute("EXECUTE PROCEDURE SPLIT_STUDYGROUP(11)");
   EXPECT_EQ(Number(waiting), 0);
+}
+
+// These would count as made and read.
+TEST_F(StudyGroupTest, ImagesOfAFolderLeaveExamsThatAreCancelledOrForAnotherDay) {
+  constexpr int kOrdered = 20, kCancelled = 70;
+  for (const int order : {5, 6, 7, 8}) {
+    AddStudy(order, 7, order == 8 ? kCancelled : kOrdered, 20);
+    Insert("STUDYGROUP", {{"INTERNALSTUDYID", order}, {"PRIMARYINTERNALSTUDYID", 5}});
+  }
+  Execute("UPDATE PATIENTSTUDY SET STUDYDATETIME = CURRENT_DATE + 7 WHERE INTERNALSTUDYID = 5");
+  const auto image = CTImage{.PatientID = "P7", .StudyInstanceUID = "1.6"}.Make();
+  image->PatientAttribute.IssuerOfPatientID = "CITY";
+  Store(*image);
+  EXPECT_EQ(ReadRows(*BorrowConnection(*GetADODBPool()),
+                     "SELECT LIST(STATUSORDER) FROM (SELECT STATUSORDER FROM PATIENTSTUDY"
+                     " WHERE INTERNALSTUDYID > 4 ORDER BY INTERNALSTUDYID)"),
+            "20,120,120,70");
 }
 
 TEST_F(StudyGroupTest, SomeGroupWhatOthersSeparate) {
