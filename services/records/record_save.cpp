@@ -564,6 +564,10 @@ std::string SaveSeriesRecord(DbClient& db, TSeriesRecord series, const StudyEdit
     if (WithGroupedStudies(db, {stored->InternalStudyID}).IndexOf(series.InternalStudyID) < 0) {
       Call(db, "DELETE_HIDDEN_COPIES",
            {{"SERIESINSTANCEUID", row.SeriesInstanceUID}, {"USERNAME", editor.user_name}});
+      if (Value<int>(db, {"SELECT 1 FROM RDB$DATABASE WHERE HOLDS_IMAGES(?) AND NOT HAS_IMAGES(?)",
+                          row.SeriesInstanceUID, series.InternalStudyID})) {
+        Call(db, "PART_FROM_READ", {{"STUDY", series.InternalStudyID}, {"ISREAD", false}});
+      }
     }
     kSeriesRecords.UpdateWhere(db, row, columns, {"SERIESINSTANCEUID = ?", row.SeriesInstanceUID});
     if (stored->InternalStudyID != series.InternalStudyID) {
