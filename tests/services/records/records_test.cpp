@@ -76,7 +76,7 @@ TEST_F(RecordsTest, PatientIsStoredAsFilledIn) {
   EXPECT_NE(unknown.IssuerOfPatientID, "");
 
   AddStudy(1, form.PatientID);
-  form.PatientID = " P'\u00AD1 ";  // copied from a letter
+  form.PatientID = " P'\u200B1 ";  // copied from a letter
   form.DateOfBirth = EncodeDate(1980, 5, 17) + 0.5;
   form.City = "Llanfairpwllgwyngyllgogerychwyrn";
   form.HomePhone = " 555 ";
