@@ -40,7 +40,7 @@ T& In(Record& record, const Member& member) {
 }
 
 DbValue StoredText(const std::string& text, const TableDefinition::Cut& cut) {
-  std::string stored = ComposeLetters(ReplaceNullChars(text, ' '));
+  std::string stored = AsTyped(ReplaceNullChars(text, ' '));
   if (cut.width > 0) {
     stored = cut.keep == TableDefinition::Keep::End ? TrimAndKeepRight(stored, cut.width)
                                                     : TrimAndTruncate(stored, cut.width);

@@ -258,7 +258,6 @@ void InsertFacility(DbClient& db, TFacilityInfo& facility) {
   RequireChangeScope(db);
   CheckFeeSchedule(db, facility.FeeScheduleID);
   CheckFeeSchedule(db, facility.SelfPayFeeScheduleID);
-  facility.FacilityName = AsTyped(facility.FacilityName);  // as devices write it
   Unique(0, "The Facility Name must be unique",
          [&] { facility.InternalFacilityID = kFacilities.Insert(db, facility); });
   for (TDepartmentInfo& department : facility.DepartmentList) {
@@ -300,7 +299,6 @@ void UpdateFacilityRecord(DbClient& db, TFacilityInfo& facility, bool with_depar
     if (facility.*schedule < 0) facility.*schedule = (*stored).*schedule;
     if (facility.*schedule != (*stored).*schedule) CheckFeeSchedule(db, facility.*schedule);
   }
-  facility.FacilityName = AsTyped(facility.FacilityName);
   Unique(0, "The Facility Name must be unique", [&] { kFacilities.Update(db, facility); });
   if (with_departments) SaveDepartments(db, facility);
   SaveUsers(db, facility);

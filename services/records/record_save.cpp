@@ -355,9 +355,10 @@ int SavePatientRecord(DbClient& db, const TPatientRecord& patient, const StudyEd
   Ref<TDetailedPatientRecord> stored;
   if (key > 0) stored = ReadPatient(db, key, PatientContent::Alone);
   if (stored) patient_forms.Update(editor.session_guid, row, *stored);
-  // Devices have the plain hyphens of a number that was copied from a letter.
-  if (!stored || row.PatientID != stored->PatientID) row.PatientID = AsTyped(row.PatientID);
   ColumnValues columns = ColumnsOf(editor);
+  if (stored && row.PatientID == stored->PatientID) {
+    columns.push_back({"PATIENTID", row.PatientID});  // as it is, maybe with hyphens of a letter
+  }
   columns.push_back({"HOMEPHONE", WithBlanks(row.HomePhone)});
   columns.push_back({"BUSINESSPHONE", WithBlanks(row.BusinessPhone)});
   // What a user has entered is not undone by devices that still know the patient otherwise.
@@ -387,7 +388,7 @@ int SavePatientRecord(DbClient& db, const TPatientRecord& patient, const StudyEd
     if (!refusal.Has(firebird_status::kUniqueKey)) throw;
     throw EPatStudySeriesRecordService(
         fmt::format("There is already a patient with Patient ID {} and Issuer of Patient ID {}.",
-                    Trim(row.PatientID), Trim(row.IssuerOfPatientID)));
+                    Trim(AsTyped(row.PatientID)), Trim(row.IssuerOfPatientID)));
   }
 }
 

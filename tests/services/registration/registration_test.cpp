@@ -578,12 +578,14 @@ TEST_F(RegistrationTest, BlanksAroundAnIDMeanNothing) {
   const int ruth = arrives(" k1", "Ruth");
   EXPECT_NE(ruth, jane);
   EXPECT_EQ(arrives(" k1", "Ruth"), ruth) << "is known when she comes again";
-  EXPECT_EQ(arrives("12\u20113\u00AD4", "Eve"), arrives("12-34", "Eve")) << "copied from a letter";
+  EXPECT_EQ(arrives("12\u00AD34", "Eve"), arrives("12-34", "Eve")) << "copied from a letter";
   EXPECT_EQ(desk_.GetPatientRegistrationFromIDAndIssuer("12\u201134", "").FirstName, "Eve");
   arrives("K2", "Jo\u0308rg");
   for (const char* first_name : {"Jörg", "Jo\u0308rg"}) {
     EXPECT_THAT(desk_.GetPatientList("Unknown", first_name), SizeIs(1)) << "copied from a PDF";
   }
+  arrives("K3", "Anna\u00ADLena");
+  EXPECT_THAT(desk_.GetPatientList("Unknown", "Anna-Lena"), SizeIs(1));
 
   Patient typed, found;
   typed.LastName = "Unknown";
