@@ -201,7 +201,8 @@ bool DivideName(TZRDicomName& name, const TZRDicomName& other) {
   });
   if (meant == readings.end()) {  // whoever has married keeps the first name
     meant = std::ranges::find_if(readings, [&](const auto& reading) {
-      return IsSpelledAlike(reading.second, other.GivenName);
+      return IsSpelledAlike(reading.second, other.GivenName) ||
+             IsSpelledAlike(reading.second, other.GivenName + other.MiddleName);
     });
   }
   if (meant == readings.end()) return false;

@@ -155,7 +155,8 @@ TEST_F(ImportRowsTest, ANameIsNotMadeOfTwo) {
                {"SMITH^DR MARY^ANN", true, "SMITH^MARY^ANN^DR^JR"},
                {"SMITH^M", true, "SMITH^MARY^ANN^DR^JR"},
                {"SMITH^M. A.", true, "SMITH^MARY^ANN^DR^JR"},
-               {"SMITH^MARY^A", true, "SMITH^MARY^ANN^DR^JR"}};
+               {"SMITH^MARY^A", true, "SMITH^MARY^ANN^DR^JR"},
+               {"GREEN MARY ANN", true, "GREEN^MARY ANN"}};
   int number = 1;
   for (const auto& [arrives, is_newer, stored] : cases) {
     SCOPED_TRACE(arrives);
