@@ -161,23 +161,18 @@ class ServedStation {
     waitpid(process_, nullptr, 0);
     process_ = 0;
   }
-  // While it is down.
+  // While it is down. A database server notices only after a while that a station is gone, and
+  // writes what it had changed after that.
   void BackUp(const std::filesystem::path& file) {
-    AwaitNobody();
-    std::filesystem::copy_file(database_->File(), file);
-  }
-  void Restore(const std::filesystem::path& file) {
-    AwaitNobody();
-    std::filesystem::copy_file(file, database_->File(),
-                               std::filesystem::copy_options::overwrite_existing);
-  }
-  // A database server notices only after a while that a killed station is gone, and keeps the
-  // former content of the file until then.
-  void AwaitNobody() {
     while (Read("SELECT COUNT(*) FROM MON$ATTACHMENTS WHERE MON$SYSTEM_FLAG = 0") != "1") {
       std::this_thread::sleep_for(std::chrono::milliseconds(100));
     }
-    while_down_.reset();  // which writes its pages
+    while_down_.reset();
+    std::filesystem::copy_file(database_->File(), file);
+  }
+  void Restore(const std::filesystem::path& copy) {
+    while_down_.reset();
+    database_->Restore(copy);
   }
   void CutLink() { link_.Cut(); }
   int ImagesFromOthers() const { return link_.Images(); }
@@ -247,7 +242,7 @@ class ServedStation {
 
   const std::string title_;
   const TempFolder locks_;
-  const std::shared_ptr<const TestDatabase> database_;
+  const std::shared_ptr<TestDatabase> database_;
   std::unique_ptr<DbConnection> while_down_;
   const ReservedPort port_;
   Link link_{port_.Number()};

@@ -39,8 +39,15 @@ class TestDatabase {
 
   // What a station is started with.
   std::string Name() const { return DatabaseName(File()); }
-  std::filesystem::path File() const { return folder_ / "station.fdb"; }
+  std::filesystem::path File() const { return folder_ / name_; }
   FirebirdLogin Login() const { return {.database = Name()}; }
+
+  // Takes a copy's state for this one, under a new name: a server may still write to the former
+  // file for clients that were killed.
+  void Restore(const std::filesystem::path& copy) {
+    name_.insert(0, "restored_");
+    std::filesystem::copy_file(copy, File());
+  }
 
  private:
   // In place of those of other versions.
@@ -55,6 +62,7 @@ class TestDatabase {
   }
 
   TempFolder folder_;
+  std::string name_ = "station.fdb";
 };
 
 }  // namespace station
