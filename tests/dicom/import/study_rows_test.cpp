@@ -474,7 +474,11 @@ TEST_F(ImportStudyRowsTest, AnExamBelongsToThePhysicianWhoseNameItsDeviceWritesO
                {"Smith", "J.R.", "SMITH^J^R", "1"},
                {"Smith", "J.R.", "SMITH", "-"},
                {"Smith", "Ann Marie", "SMITH^ANN^MARIE", "1"},
-               {"Smith", "Ann Marie", "SMITH^ANN", "-"}};
+               {"Smith", "Ann Marie", "SMITH^ANN", "-"},
+               {"Smith", "John A.", "DR. JOHN SMITH", "1"},  // as typed at a console
+               {"Smith", "John A.", "SMITH JOHN MD", "1"},
+               {"Smith", "John A.", "JOHN SMITH LEE", "-"},
+               {"Müller", "Jörg", "DR. MED. MUELLER^JOERG", "1"}};
   int number = 0;
   for (const auto& c : cases) {
     DbStatement(connection_,
