@@ -38,9 +38,13 @@ bool IsUnseen(char32_t c) {
          c == 0x200F || (c >= 0x202A && c <= 0x202E) || (c >= 0x2060 && c <= 0x2069) || c == 0xFEFF;
 }
 
-// Lines may break at a soft hyphen within a word. Elsewhere it is a hyphen, as some PDFs write all.
-bool IsSmallLetterAt(std::string_view text, std::size_t place) {
-  return place < text.size() && u_islower(static_cast<UChar32>(NextCharacter(text, place)));
+// Whether lines may break at the soft hyphen before the place, as within a word. Elsewhere, and in
+// a mail address, it is a hyphen, as some PDFs write all.
+bool IsBreak(std::string_view text, std::size_t place) {
+  const std::string_view begin = text.substr(0, text.find_first_of(" \r\n", place));
+  const std::size_t word = begin.find_last_of(" \r\n") + 1;
+  return begin.find('@', word) == begin.npos && place < text.size() &&
+         u_islower(static_cast<UChar32>(NextCharacter(text, place)));
 }
 
 std::string_view TrimView(std::string_view text) {
@@ -189,7 +193,7 @@ std::string AsTyped(std::string_view text) {
   std::string typed;
   for (std::size_t next = 0; next < composed.size();) {
     const char32_t c = NextCharacter(composed, next);
-    if (c == 0x2010 || c == 0x2011 || (c == 0x00AD && !IsSmallLetterAt(composed, next))) {
+    if (c == 0x2010 || c == 0x2011 || (c == 0x00AD && !IsBreak(composed, next))) {
       typed += '-';
     } else if (c < 0x80 || c == kWideBlank || !IsUnseen(c)) {
       AppendCharacter(typed, c);

@@ -58,6 +58,7 @@ TEST(Text, CutsByCharacters) {
   EXPECT_EQ(AsTyped("Mu\u0308ller\u2011Lee,\u202FAn\u00ADna\u3000\u200EK\t"),
             "M\u00FCller-Lee, Anna\u3000K\t");
   EXPECT_EQ(AsTyped("12\u00AD3 An\u00ADna\u00ADLee"), "12-3 Anna-Lee") << "copied from a PDF";
+  EXPECT_EQ(AsTyped("An\u00ADna:\nanna@st\u00ADleo.org"), "Anna:\nanna@st-leo.org");
   EXPECT_EQ(TrimAndKeepRight(" Stra\u00dfe 5 ", 3), "e 5");
   EXPECT_EQ(TrimAndKeepRight(" \u00dfe ", 2), "\u00dfe");
   EXPECT_EQ(TrimAndCopyBefore(" key%s ", "%s"), "key");
