@@ -1454,7 +1454,9 @@ TEST_F(PatientMergeTest, ImagesOfAnOrderAreReadApartFromThoseThatWereReadWithout
     AddStudy(images, "P1", {{"STATUSORDER", c.images}});
     for (const int made : {first, images}) AddImage(made);
     for (const int member : {first, order}) {
-      Insert("STUDYGROUP", {{"INTERNALSTUDYID", member}, {"PRIMARYINTERNALSTUDYID", first}});
+      Insert("STUDYGROUP", {{"INTERNALSTUDYID", member},
+                            {"PRIMARYINTERNALSTUDYID", first},
+                            {"WASPLANNED", member == order ? "Y" : "N"}});
     }
     Execute("UPDATE PATIENTSTUDY SET STATUSORDER = :STATUS WHERE INTERNALSTUDYID = :ORDER",
             {{"STATUS", c.first}, {"ORDER", order}});

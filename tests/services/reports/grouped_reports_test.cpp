@@ -915,6 +915,25 @@ TEST_F(GroupedReportsTest, StayWithTheExamThatWasMadeWhenTheFirstOneIsDeleted) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM GENERALSERIES WHERE MODALITY IN ('AU', 'SR')"), 2);
 }
 
+// The report of another system lay in both.
+TEST_F(GroupedReportsTest, LeaveAnExamThatIsStillToBeMadeOnceItIsSeparated) {
+  constexpr int kScheduled = 30;
+  Execute("DELETE FROM GENERALSERIES WHERE STUDYINSTANCEUID = :ORDERED", {{"ORDERED", kStudy}});
+  Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 30 WHERE STUDYINSTANCEUID = :ORDERED",
+          {{"ORDERED", kStudy}});
+  Group(kFirst, kStudy);
+  Execute("UPDATE STUDYGROUP SET WASPLANNED = 'Y'");
+  const auto report = WriteReportIn(kFirst, "1.2.3.2.8", "No findings");
+  report->DicomInfo().SetTagStr({0x0040, 0xA493}, "VERIFIED");
+  CoObjectStorageService(admin_).StoreObjectWithOption(report->ToBytes(), "", true, false,
+                                                       "DICTATION", "", "");
+  EXPECT_EQ(Reports("VERIFIED = 'Y'"), 2);
+  CoStudyGroupService(admin_).SetStudyListStatusOrder({kFirst}, 200, "", "", true);
+  CoStudyGroupService(admin_).DeleteStudyGroup(kFirst);
+  EXPECT_EQ(Reports("VERIFIED = 'Y'"), 1);
+  EXPECT_EQ(Number("SELECT MIN(STATUSORDER) FROM PATIENTSTUDY"), kScheduled);
+}
+
 // A user has grouped one exam too many, or it turns out to be another patient's.
 TEST_F(GroupedReportsTest, StayWithThoseThatAreReadTogetherWhenOneOfThemLeaves) {
   Execute("DELETE FROM GENERALSERIES WHERE STUDYINSTANCEUID = :ORDERED", {{"ORDERED", kFirst}});
