@@ -16,6 +16,7 @@ namespace station {
 struct CTImage {
   std::string PatientID = "P1";
   std::string PatientsName = "Doe^Jane";
+  std::string PatientsBirthDate = "19700131";
   std::string StudyInstanceUID = "1.2.3.1";
   std::string SeriesInstanceUID = "1.2.3.1.1";
   int InstanceNumber = 1;
@@ -33,7 +34,7 @@ struct CTImage {
     object->PatientAttribute.PatientID = PatientID;
     object->PatientAttribute.IssuerOfPatientID = "HOSPITAL";
     object->PatientAttribute.PatientsName = PatientsName;
-    object->PatientAttribute.PatientsBirthDate = "19700131";
+    object->PatientAttribute.PatientsBirthDate = PatientsBirthDate;
     object->PatientAttribute.PatientsSex = "F";
     object->StudyAttribute.StudyInstanceUID = StudyInstanceUID;
     object->StudyAttribute.StudyDate = "20240201";

@@ -1945,11 +1945,14 @@ TEST_F(PatientMergeTest, AnOrdersVisitIsOnTheDayOfTheImagesThatAreMovedThere) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTVISIT WHERE VISITDATETIME = '2030-01-31'"), 1);
 }
 
-// Alba was chosen at the scanner for Jane, whose exam is corrected in one of four ways. Alba is
-// scanned an hour later, under the same UID.
+// Alba, or a namesake, was chosen at the scanner for Jane, whose exam is corrected in one of four
+// ways. The other one is scanned an hour later, under the same UID.
 TEST_F(PatientMergeTest, EachOfTwoPatientsWhomTheScannerMistookGetsTheirOwnImages) {
   CoPatientStudySeriesRecordService records(admin_);
-  CTImage janes, image = AlbasImage();
+  CTImage janes, image = AlbasImage(), namesakes = AlbasImage();
+  namesakes.PatientID = "P3";
+  namesakes.PatientsName = janes.PatientsName;
+  namesakes.PatientsBirthDate = "19400131";
   Import(janes, "A1");
   const int janes_study = Number("SELECT INTERNALSTUDYID FROM PATIENTSTUDY");
   const int jane = Number("SELECT INTERNALPATIENTID FROM PATIENTSTUDY");
@@ -1960,7 +1963,9 @@ TEST_F(PatientMergeTest, EachOfTwoPatientsWhomTheScannerMistookGetsTheirOwnImage
                                         {"moved, rest deleted", false},
                                         {"merged", true},
                                         {"given", true},
-                                        {"moved", true}}) {
+                                        {"moved", true},
+                                        {"given", false}}) {
+    if (number == 9) image = namesakes;
     const std::string uid = "1.2.3." + std::to_string(number++);
     const std::string known = is_ordered ? Uid(number + 500) : uid;
     if (is_ordered) {  // the scanner knows only its number
@@ -2005,7 +2010,7 @@ TEST_F(PatientMergeTest, EachOfTwoPatientsWhomTheScannerMistookGetsTheirOwnImage
                        " JOIN PATIENTSTUDY S ON S.INTERNALSTUDYID = G.INTERNALSTUDYID"
                        " WHERE O.SOPINSTANCEUID STARTING WITH '" +
                            uid + "' GROUP BY 1 ORDER BY 1"),
-              "P1 1.1 1.2 2.1 2.2 4.1 4.2; P2 3.1 3.2 5.1 5.2")
+              "P1 1.1 1.2 2.1 2.2 4.1 4.2; " + image.PatientID + " 3.1 3.2 5.1 5.2")
         << way << (is_ordered ? ", ordered" : "");
   }
 }
