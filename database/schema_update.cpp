@@ -279,6 +279,14 @@ bool Insert(const SchemaStatement& row, FirebirdTransaction& transaction) {
   }
 }
 
+// Whether the practice has entered such a row itself. Few lists refuse a second one.
+bool IsThere(const SchemaStatement& insert, FirebirdTransaction& transaction) {
+  const FirstRow row(insert);
+  return !Names(transaction, fmt::format("SELECT FIRST 1 1 FROM {} WHERE {} = {}", row.table,
+                                         row.columns[0].text, row.values[0].text))
+              .empty();
+}
+
 // Whether the table has ever got first rows.
 bool HasNotes(const std::string& table, const Steps& done) {
   const auto first = done.lower_bound(table + " ");
@@ -296,7 +304,9 @@ void AddFirstRows(const Schema& schema, const Steps& done, FirebirdTransaction& 
     }
     const std::string name = FirstRow(statement).Name();
     if (done.contains(name)) continue;
-    if (!table->second) Insert(statement, transaction);
+    if (!table->second && (done.empty() || !IsThere(statement, transaction))) {
+      Insert(statement, transaction);
+    }
     Note(name, transaction);
   }
 }

@@ -117,6 +117,7 @@ TEST_F(StationDatabaseTest, AnOlderDatabaseBecomesLikeANewOneAndKeepsItsRows) {
            "CREATE INDEX FORGOTTEN ON STUDYACCESS (ACCESSTIME)",
            "DELETE FROM PRIORITY WHERE PRIORITYNAME = 'STAT'",
            "DELETE FROM SCHEMASTEPS WHERE STEP = 'PRIORITY ''STAT''' OR STEP STARTING 'CHANGE'",
+           "DELETE FROM SCHEMASTEPS WHERE STEP = 'COUNTRYLIST ''DE'''",
            "DELETE FROM SCHEMASTEPS WHERE STEP STARTING 'PREFERREDCONTACT '",
            "DELETE FROM PREFERREDCONTACT WHERE CODE <> 'E'",
            "DELETE FROM SCHEMASTEPS WHERE STEP STARTING 'QUERYMODELDEFS '",
@@ -148,6 +149,7 @@ TEST_F(StationDatabaseTest, AnOlderDatabaseBecomesLikeANewOneAndKeepsItsRows) {
   EXPECT_FALSE(UpdateStationDatabase(database_.Login()));
   connection_.Open();
   EXPECT_EQ(Structure(connection_), expected);
+  EXPECT_EQ(Value("SELECT COUNT(*) FROM COUNTRYLIST WHERE CODE = 'DE'"), "1") << "its own";
   EXPECT_EQ(Value("SELECT LIST(PRIORITYNAME || PRIORITYVALUE) FROM PRIORITY"
                   " WHERE PRIORITYNAME IN ('kept', 'STAT')"),
             "kept77,STAT0");
