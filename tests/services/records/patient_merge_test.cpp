@@ -827,6 +827,31 @@ TEST_F(PatientMergeTest, AnOrderKeepsItsPatientClassWithImagesOfAnotherRegistrat
   }
 }
 
+TEST_F(PatientMergeTest, ExamsOfOneDayStayOneVisitWhileTheyAreGivenBack) {
+  AddPatient("A", {{"INTERNALPATIENTID", 701}});
+  AddPatient("B");
+  Insert("PATIENTVISIT",
+         {{"INTERNALVISITID", 800}, {"INTERNALPATIENTID", 701}, {"VISITDATETIME", "2030-01-31"}});
+  AddStudy(1, "A");  // on another day
+  for (const int study : {2, 3, 4}) {
+    AddStudy(study, "A", {{"INTERNALVISITID", 800}, {"STUDYDATETIME", "2030-01-31"}});
+  }
+  Merge("A", "B");
+  AddPatient("A", {{"INTERNALPATIENTID", 711}});
+  CoPatientStudySeriesRecordService records(admin_);
+  for (const int study : {1, 2, 3, 4}) {
+    TStudyRecord form = *records.GetDetailedStudyRecordWithStudyUID(Uid(study));
+    form.InternalPatientID = 711;
+    records.SaveAndReturnUpdatedStudyRecord(form, 0, "");
+    EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTSTUDY S JOIN PATIENTVISIT V"
+                     " ON V.INTERNALVISITID = S.INTERNALVISITID"
+                     " AND V.INTERNALPATIENTID = S.INTERNALPATIENTID"),
+              3)
+        << study;
+  }
+  EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTVISIT"), 1);
+}
+
 TEST_F(PatientMergeTest, AStudyIsMergedWhileMoreOfItArrives) {
   AddPatient("P1");
   for (const bool is_checked : {false, true}) {
