@@ -354,8 +354,15 @@ static bool MayBeWrittenAs(const DbRow& identity, const std::vector<Name>& names
   const std::string titles = " " + arrived.Prefix + " " + arrived.Suffix;
   const std::string known_titles =
       " " + identity.AsString("NAMEPREFIX") + " " + identity.AsString("NAMESUFFIX");
+  const bool same_birth_date = IsBornWith(identity, arrived).value_or(false);
   return std::ranges::any_of(names, [&](const Name& name) {
     const auto [told, known] = Divided(name, identity);
+    const std::string told_name = told.last + "^" + told.first;
+    const std::string known_name = known.last + "^" + known.first;
+    if (same_birth_date &&
+        (MayLackLettersOf(told_name, known_name) || MayLackLettersOf(known_name, told_name))) {
+      return true;
+    }
     return (HasWordsOf(told.last, known.last) ||
             HasWordsOf(told.last + titles, known.last + known_titles)) &&
            (HasWordsOf(told.first, known.first) ||
