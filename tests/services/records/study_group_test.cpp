@@ -529,6 +529,15 @@ TEST_F(StudyGroupTest, WhatIsSeparatedFromAnExamThatWasMadeIsStillToBeMade) {
   groups_.SetStudyListStatusOrder({"1.21"}, 120, "", "", true);
   Execute("EXECUTE PROCEDURE SPLIT_STUDYGROUP(11)");
   EXPECT_EQ(Number(waiting), 0);
+
+  // Images of somebody else came to them.
+  Insert("GENERALSERIES",
+         {{"SERIESINSTANCEUID", "2.21"}, {"STUDYINSTANCEUID", "1.21"}, {"MODALITY", "CT"}});
+  Insert("SERIESOBJECTS", {{"SOPINSTANCEUID", "3.21"}, {"SERIESINSTANCEUID", "2.21"}});
+  Execute("UPDATE PATIENTSTUDY SET IMAGESSINCE = UTC_NOW() WHERE INTERNALSTUDYID = 21");
+  EXPECT_EQ(Number(waiting), 0);
+  Execute("EXECUTE PROCEDURE DELETESERIES('2.21', '')");
+  EXPECT_EQ(Number(waiting), 2);
 }
 
 // These would count as made and read.
