@@ -137,7 +137,7 @@ class TPatientStudySeriesRecordService : public TZRSecureRemoteADODataModule,
 
     std::optional<StudyFileMove> files;
     if (stored && stored->InternalPatientID != patient) {
-      CheckHasSameOwner(*this, form, *stored);
+      CheckHasSameOwner(*this, form, *stored, SessionGUID());
       // Within another service's change that one moves them afterwards.
       if (!Connection()->InTransaction()) {
         files.emplace(*this, stored->InternalStudyID, stored->InternalPatientID, patient);

@@ -420,6 +420,19 @@ TEST_F(RecordsTest, AFormThatIsSavedWhileTheStudyIsGivenAwayDoesNotTakeItBack) {
   EXPECT_EQ(StudyNumber("INTERNALPATIENTID", form.InternalStudyID), other);
 }
 
+TEST_F(RecordsTest, AStudyIsGivenBackThoughItHasChangedSinceTheFormWasOpened) {
+  TStudyRecord form = Save(NewStudy("CHEST"));
+  form.InternalPatientID = Save(TPatientRecord()).InternalPatientID;
+  form = Save(form);
+  TStudyRecord others = form;
+  others.Symptom = "Pain";
+  CoPatientStudySeriesRecordService colleague{LogIn(TestDatabase::kAdministrator)};
+  colleague.SaveAndReturnUpdatedStudyRecord(others, 0, "");
+  form.InternalPatientID = patient;
+  EXPECT_EQ(Save(form).Symptom, "Pain");
+  EXPECT_EQ(StudyNumber("INTERNALPATIENTID", form.InternalStudyID), patient);
+}
+
 TEST_F(RecordsTest, AFormBringsNoStudyOrSeriesBack) {
   const TStudyRecord form = Save(NewStudy("CHEST"));
   TSeriesRecord series;
