@@ -328,6 +328,8 @@ TEST_F(ArrivingTest, ANameInTwoScriptsIsKnownByEitherInEveryCharacterSet) {
   }
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTMODULE WHERE FAMILYNAME IN ('IVANOV', 'M??LLER')"),
             0);
+  const int owner = Arrive("12", "STATION-7", "IVANOV^IVAN", "19500101");
+  EXPECT_NE(Arrive("12", "", "ПЕТРОВ^ПЕТР", "19500101"), owner) << "stations count, too";
 }
 
 TEST_F(ArrivingTest, AMistakenNameThatWasTakenBackLeadsToNobodyElse) {
