@@ -852,6 +852,22 @@ TEST_F(PatientMergeTest, ExamsOfOneDayStayOneVisitWhileTheyAreGivenBack) {
   EXPECT_EQ(Number("SELECT COUNT(*) FROM PATIENTVISIT"), 1);
 }
 
+TEST_F(PatientMergeTest, AnExamStaysInItsVisitWhenAMergeIsTurnedRound) {
+  AddPatient("A", {{"INTERNALPATIENTID", 701}});
+  AddPatient("B");
+  Insert("PATIENTVISIT", {{"INTERNALVISITID", 800},
+                          {"INTERNALPATIENTID", 701},
+                          {"VISITDATETIME", "2030-01-31"},
+                          {"WEIGHT", 80}});
+  AddStudy(1, "A", {{"INTERNALVISITID", 800}, {"STUDYDATETIME", "2030-01-31"}});
+  Merge("A", "B");
+  AddPatient("A");
+  Merge("B", "A");
+  EXPECT_EQ(Number("SELECT V.WEIGHT FROM PATIENTSTUDY S JOIN PATIENTVISIT V"
+                   " ON V.INTERNALVISITID = S.INTERNALVISITID"),
+            80);
+}
+
 TEST_F(PatientMergeTest, AStudyIsMergedWhileMoreOfItArrives) {
   AddPatient("P1");
   for (const bool is_checked : {false, true}) {
