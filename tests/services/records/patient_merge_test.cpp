@@ -43,10 +43,12 @@ class PatientMergeTest : public StoringTest {
     object->PatientAttribute.IssuerOfPatientID = "CITY";
     object->StudyAttribute.AccessionNumber = image.StudyInstanceUID;
     object->StudyAttribute.StudyTime = study_time;
-    object->SeriesAttribute.SeriesTime = time;
-    object->SeriesObjectAttribute.AcquisitionDate = object->StudyAttribute.StudyDate();
-    object->SeriesObjectAttribute.AcquisitionTime = time;
-    object->SeriesAttribute.SeriesDate = object->StudyAttribute.StudyDate();
+    if (!time.empty()) {
+      object->SeriesAttribute.SeriesTime = time;
+      object->SeriesObjectAttribute.AcquisitionDate = object->StudyAttribute.StudyDate();
+      object->SeriesObjectAttribute.AcquisitionTime = time;
+      object->SeriesAttribute.SeriesDate = object->StudyAttribute.StudyDate();
+    }
     Store(*object);
   }
 
@@ -2053,6 +2055,29 @@ TEST_F(PatientMergeTest, EachOfTwoPatientsWhomTheScannerMistookGetsTheirOwnImage
                            uid + "' GROUP BY 1 ORDER BY 1"),
               "P1 1.1 1.2 2.1 2.2 4.1 4.2; " + image.PatientID + " 3.1 3.2 5.1 5.2")
         << way << (is_ordered ? ", ordered" : "");
+  }
+}
+
+// The device tells only when an exam began.
+TEST_F(PatientMergeTest, ThePatientWhoWasMistakenGetsImagesThatDontTellTheirTime) {
+  CoPatientStudySeriesRecordService records(admin_);
+  const CTImage janes;
+  CTImage image = AlbasImage();
+  Import(janes, "A1");
+  Scan(image, "", "101500");
+  TStudyRecord form = *records.GetDetailedStudyRecordWithStudyUID(image.StudyInstanceUID);
+  form.InternalPatientID =
+      records.GetDetailedStudyRecordWithStudyUID(janes.StudyInstanceUID)->InternalPatientID;
+  records.SaveAndReturnUpdatedStudyRecord(form, 0, "");
+  for (const auto& [series, time, patient] :
+       {std::tuple("1.2.3.2.2", "101500", "P1"), {"1.2.3.2.3", "111500", "P2"}}) {
+    image.SeriesInstanceUID = series;
+    Scan(image, "", time);
+    EXPECT_EQ(ReadRows(*BorrowConnection(*GetADODBPool()),
+                       "SELECT S.PATIENTID FROM GENERALSERIES G JOIN PATIENTSTUDY S"
+                       " ON S.INTERNALSTUDYID = G.INTERNALSTUDYID WHERE G.SERIESINSTANCEUID = '" +
+                           std::string(series) + "'"),
+              patient);
   }
 }
 
