@@ -1,7 +1,6 @@
 #include "data/patients/name_words.h"
 
 #include <unicode/translit.h>
-#include <unicode/uniset.h>
 
 #include <algorithm>
 #include <memory>
@@ -54,20 +53,6 @@ bool HasAll(const std::vector<std::string>& words, const std::vector<std::string
          std::ranges::all_of(others, is_known);
 }
 
-// "M?LLER" for "Müller" and for "M??LLER": some devices count the bytes of a letter.
-std::string WithGaps(const std::string& name) {
-  std::string text;
-  for (const char c : name) {
-    const bool is_gap = c == '?' || static_cast<unsigned char>(c) >= 0x80;
-    if (!is_gap || !text.ends_with('?')) text += is_gap ? '?' : c;
-  }
-  return ZRUpperCase(text);
-}
-
-bool HasLetters(const std::string& name, const icu::UnicodeSet& letters) {
-  return letters.containsSome(icu::UnicodeString::fromUTF8(name));
-}
-
 }  // namespace
 
 bool HasWordsOf(const std::string& a, const std::string& b) {
@@ -81,15 +66,6 @@ bool HasWordsOf(const std::string& a, const std::string& b) {
     return true;
   });
   return HasAll(of_a, of_b) || HasAll(of_b, of_a);
-}
-
-bool MayLackLettersOf(const std::string& written, const std::string& name) {
-  if (written.find('?') != written.npos) return WithGaps(written) == WithGaps(name);
-  static UErrorCode status = U_ZERO_ERROR;
-  static const icu::UnicodeSet latin(u"[[:L:]&[:Latin:]]", status);
-  static const icu::UnicodeSet others(u"[[:L:]-[:Latin:]]", status);
-  return HasLetters(written, latin) && !HasLetters(written, others) && HasLetters(name, others) &&
-         !HasLetters(name, latin);
 }
 
 }  // namespace station

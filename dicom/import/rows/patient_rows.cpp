@@ -4,7 +4,6 @@
 
 #include "data/dicomtypes/dicom_codes.h"
 #include "data/dicomtypes/dicom_dates.h"
-#include "data/patients/name_words.h"
 #include "dicom/import/former_patient.h"
 #include "dicom/import/rows/columns.h"
 #include "dicom/import/rows/import_step.h"
@@ -239,12 +238,9 @@ void PatientStep::ExchangeName(Precedence precedence) {
                           (!stored.GivenName.empty() && !name.GivenName.empty() &&
                            !IsSpelledAlike(stored.GivenName, name.GivenName));
     const auto is_shortened = [&](const TZRDicomName& one, const TZRDicomName& other) {
-      if (!IsFromDevice()) return false;
-      return MayLackLettersOf(one.FamilyName + "^" + one.GivenName,
-                              other.FamilyName + "^" + other.GivenName) ||
-             (IsSpelledAlike(one.FamilyName, other.FamilyName) &&
-              HasInitialsOf(one.GivenName + " " + one.MiddleName,
-                            other.GivenName + " " + other.MiddleName));
+      return IsFromDevice() && IsSpelledAlike(one.FamilyName, other.FamilyName) &&
+             HasInitialsOf(one.GivenName + " " + one.MiddleName,
+                           other.GivenName + " " + other.MiddleName);
     };
     Precedence for_name = precedence;
     if (is_shortened(name, stored)) for_name.object_wins = false;
