@@ -150,7 +150,7 @@ void RowSearch::SettleStudy() {
 
 // Whoever lay in the scanner under another patient's name has got the exam since, and now the other
 // one is scanned under the same UID. What the device still sends of the first exam has begun before
-// that one's last series. Some devices tell only when an exam began.
+// that one's last series. Some devices tell only when an exam began, or the day of a series.
 bool RowSearch::IsNextExamOfFormerPatient(const DbRow& study) const {
   const auto begun = TimeBegun();
   if (!IsNewFromDevice() || !begun || arrival_.BearsIDOf(study)) return false;
@@ -170,7 +170,8 @@ bool RowSearch::IsNextExamOfFormerPatient(const DbRow& study) const {
                    " ON P.PATIENTID = S.PATIENTID AND P.ISSUEROFPATIENTID = S.ISSUEROFPATIENTID"
                    " WHERE S.INTERNALSTUDYID = :STUDY AND S.PATIENTID = :ID"
                    " AND P.INTERNALPATIENTID <> :OWNER AND P.ISBORROWED IS NULL"
-                   " AND :BEGUN > (SELECT MAX(COALESCE(G.SERIESDATETIME, T.STUDYDATETIME))"
+                   " AND :BEGUN > (SELECT MAX(COALESCE(NULLIF(G.SERIESDATETIME,"
+                   " CAST(CAST(G.SERIESDATETIME AS DATE) AS TIMESTAMP)), T.STUDYDATETIME))"
                    " FROM GENERALSERIES G"
                    " JOIN PATIENTSTUDY T ON T.INTERNALSTUDYID = G.INTERNALSTUDYID"
                    " WHERE G.INTERNALSTUDYID = S.INTERNALSTUDYID"

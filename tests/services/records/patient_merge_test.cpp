@@ -47,8 +47,8 @@ class PatientMergeTest : public StoringTest {
       object->SeriesAttribute.SeriesTime = time;
       object->SeriesObjectAttribute.AcquisitionDate = object->StudyAttribute.StudyDate();
       object->SeriesObjectAttribute.AcquisitionTime = time;
-      object->SeriesAttribute.SeriesDate = object->StudyAttribute.StudyDate();
     }
+    object->SeriesAttribute.SeriesDate = object->StudyAttribute.StudyDate();
     Store(*object);
   }
 
@@ -2058,7 +2058,7 @@ TEST_F(PatientMergeTest, EachOfTwoPatientsWhomTheScannerMistookGetsTheirOwnImage
   }
 }
 
-// The device tells only when an exam began.
+// The device tells only when an exam began, and the day of a series.
 TEST_F(PatientMergeTest, ThePatientWhoWasMistakenGetsImagesThatDontTellTheirTime) {
   CoPatientStudySeriesRecordService records(admin_);
   const CTImage janes;
