@@ -161,11 +161,12 @@ Sql SearchCapitals(const Sql& column, std::string_view text, Match match) {
 Sql HadNumber(DbClient& db, const Sql& patient_column, std::string_view number,
               std::string_view issuer) {
   const auto patients = Column<IntArray>(
-      db, {"SELECT FIRST 100 H.INTERNALPATIENTID FROM PATIENTIDHISTORY H"
-           " JOIN PATIENTMODULE P ON P.INTERNALPATIENTID = H.INTERNALPATIENTID"
-           " WHERE H.PATIENTID = ? AND COALESCE(H.HASNEWOWNER, H.ISBORROWED) IS NULL"
-           " AND (H.ISSUEROFPATIENTID = P.ISSUEROFPATIENTID OR ? = 0)",
-           ZRUpperCase(TrimAndTruncate(number, kLongestSearched)), issuer.empty() ? 0 : 1});
+      db,
+      {"SELECT FIRST 100 H.INTERNALPATIENTID FROM PATIENTIDHISTORY H"
+       " JOIN PATIENTMODULE P ON P.INTERNALPATIENTID = H.INTERNALPATIENTID"
+       " WHERE H.PATIENTID = ? AND COALESCE(H.HASNEWOWNER, H.ISBORROWED) IS NULL"
+       " AND (H.ISSUEROFPATIENTID = P.ISSUEROFPATIENTID OR ? = 0)",
+       ZRUpperCase(TrimAndTruncate(AsTyped(number), kLongestSearched)), issuer.empty() ? 0 : 1});
   return patients.empty() ? Sql() : Sql("%s IN %s", patient_column, InList(patients));
 }
 

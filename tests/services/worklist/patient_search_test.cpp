@@ -269,7 +269,7 @@ TEST_F(PatientSearchTest, APatientOfTwoIssuersStaysWithBothWhenTheRegistrationsA
       " SELECT GROUPID, 'STATE' FROM GROUPLIST WHERE GROUPNAME = 'smith'");
   Execute("UPDATE GROUPLIST SET ACCESSTYPE = 4, STATUSEND = 999 WHERE GROUPNAME = 'smith'");
   Execute("UPDATE PATIENTSTUDY SET STATUSORDER = 120");
-  for (const auto& [number, issuer] : {std::pair{"S9", "STATE"}, {"C9", "CITY"}}) {
+  for (const auto& [number, issuer] : {std::pair{"S-9", "STATE"}, {"C9", "CITY"}}) {
     Insert("PATIENTMODULE", {{"PATIENTID", number}, {"ISSUEROFPATIENTID", issuer}});
     TMergeOperationInfo merge;
     merge.OldPatientID = number;
@@ -283,7 +283,7 @@ TEST_F(PatientSearchTest, APatientOfTwoIssuersStaysWithBothWhenTheRegistrationsA
   TPatientSearchRequest request;
   TStudySearchRequest studies = Request();
   request.NumberOfRecords = 50;
-  for (const char* const number : {"", "s9"}) {  // the former one stands on cards and letters
+  for (const char* const number : {"", "s-9", "s\u20119"}) {  // stands on letters
     request.PatientQueryInfo->PatientID = studies.StudyQueryInfo->PatientID = number;
     EXPECT_EQ(CoPatientAndStudyQueryService(smith)
                   .GetPatientsMatchingCriteria(request)
@@ -293,7 +293,7 @@ TEST_F(PatientSearchTest, APatientOfTwoIssuersStaysWithBothWhenTheRegistrationsA
   }
   // Front ends list a patient's exams that way. Somebody else's former number may be the same.
   request.PatientQueryInfo->IssuerOfPatientID = studies.StudyQueryInfo->IssuerOfPatientID = "CITY";
-  for (const auto& [number, count] : {std::pair{"S9", 0u}, {"C9", 1u}}) {
+  for (const auto& [number, count] : {std::pair{"S-9", 0u}, {"C9", 1u}}) {
     request.PatientQueryInfo->PatientID = studies.StudyQueryInfo->PatientID = number;
     EXPECT_EQ(CoPatientAndStudyQueryService(smith)
                   .GetPatientsMatchingCriteria(request)
