@@ -151,7 +151,13 @@ class TPatientStudySeriesRecordService : public TZRSecureRemoteADODataModule,
       return key;
     };
     const int key = ChangeRecords(*this, save);
-    return Saved(AModifiedStudyRecord, ReadStudy(*this, key));
+    // The front end may have other copies of the form, which still name the former patient.
+    TStudyRecord sent = AModifiedStudyRecord;
+    const RecordPointer shown = FormsOf(sent).Find(SessionGUID(), sent);
+    if (const auto* const known = static_cast<const TStudyRecord*>(shown.Get())) {
+      sent.InternalPatientID = known->InternalPatientID;
+    }
+    return Saved(sent, ReadStudy(*this, key));
   }
 
   Ref<TSeriesRecord> SaveAndReturnUpdatedSeriesRecord(const TSeriesRecord& AModifiedSeriesRecord,

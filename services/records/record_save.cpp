@@ -493,10 +493,7 @@ void CheckHasSameOwner(DbClient& db, const TStudyRecord& form, const TStudyRecor
   const RecordPointer shown = study_forms.Find(session_guid, form);
   const auto* const known = static_cast<const TStudyRecord*>(shown.Get());
   // The user gives it back, and others have only changed something else.
-  if (known && PresentPatientKey(db, known->InternalPatientID) == stored.InternalPatientID &&
-      !IsChangedBy(db, stored.InternalStudyID, session_guid)) {
-    return;
-  }
+  if (known && PresentPatientKey(db, known->InternalPatientID) == stored.InternalPatientID) return;
   if (Value<int>(db, {"SELECT FIRST 1 1 FROM STUDYPATIENTHISTORY H JOIN PATIENTMODULE P"
                       " ON P.PATIENTID = H.PATIENTID AND P.ISSUEROFPATIENTID = H.ISSUEROFPATIENTID"
                       " WHERE H.INTERNALSTUDYID = ? AND P.INTERNALPATIENTID = ?",

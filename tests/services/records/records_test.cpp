@@ -241,6 +241,11 @@ TEST_F(RecordsTest, AFormUndoesNothingThatOthersDidWhileItWasOpen) {
   saved = Save(saved);
   EXPECT_THAT([&] { Save(with_anna); },
               ThrowsMessage<std::exception>(HasSubstr("has been given to another patient")));
+  others = saved;
+  others.Symptom = "Pain";
+  colleague.SaveAndReturnUpdatedStudyRecord(others, 0, "");
+  EXPECT_THAT([&] { Save(with_anna); },
+              ThrowsMessage<std::exception>(HasSubstr("has been given to another patient")));
   saved.InternalPatientID = patient;
   EXPECT_EQ(Save(saved).InternalPatientID, patient);
 }
