@@ -123,8 +123,8 @@ struct VEXDRA_EXPORTED TZRPSAttribute : TZRPSDisplayAttributes {
     std::string Explanation = {};  // empty: as it was
   };
   void SetVOIWindow(const NewVOIWindow& window);
-  // Brightens what is seen in the window, more in the middle: 1 leaves it as it is, less darkens.
-  // Without a window it throws: set the one that the picture tells first.
+  // Brightens the window, more in its middle: 1 leaves it as it is, less darkens. If IsInverse, it
+  // is the other way round. Without a window it throws: set the one that the picture tells first.
   void SetGammaVOILUT(double gamma);
   bool IsInverse() const;
   void InvertImage();  // for all images
