@@ -151,12 +151,12 @@ class TPatientStudySeriesRecordService : public TZRSecureRemoteADODataModule,
       return key;
     };
     const int key = ChangeRecords(*this, save);
-    // The front end may have other copies of the form, which still name the former patient.
+    // Once a form has given the study away, neither it nor a copy can do so again: a colleague may
+    // have given it back since.
     TStudyRecord sent = AModifiedStudyRecord;
     const RecordPointer shown = FormsOf(sent).Find(SessionGUID(), sent);
-    if (const auto* const known = static_cast<const TStudyRecord*>(shown.Get())) {
-      sent.InternalPatientID = known->InternalPatientID;
-    }
+    const auto* const known = static_cast<const TStudyRecord*>(shown.Get());
+    if (known && known->InternalPatientID != sent.InternalPatientID) sent.InternalPatientID = 0;
     return Saved(sent, ReadStudy(*this, key));
   }
 

@@ -246,8 +246,13 @@ TEST_F(RecordsTest, AFormUndoesNothingThatOthersDidWhileItWasOpen) {
   colleague.SaveAndReturnUpdatedStudyRecord(others, 0, "");
   EXPECT_THAT([&] { Save(with_anna); },
               ThrowsMessage<std::exception>(HasSubstr("has been given to another patient")));
-  saved.InternalPatientID = patient;
-  EXPECT_EQ(Save(saved).InternalPatientID, patient);
+  const int other_patient = std::exchange(saved.InternalPatientID, patient);
+  others = Save(saved);
+  EXPECT_EQ(others.InternalPatientID, patient);
+  others.InternalPatientID = other_patient;
+  colleague.SaveAndReturnUpdatedStudyRecord(others, 0, "");
+  EXPECT_THAT([&] { Save(saved); },
+              ThrowsMessage<std::exception>(HasSubstr("has been given to another patient")));
 }
 
 // Though the front end goes on with what it has sent.
