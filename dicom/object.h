@@ -80,8 +80,7 @@ class VEXDRA_EXPORTED TZRDicomObject {
 
   // Stores the object under SeriesObjectAttribute.FileName, in the character set it came in, and
   // returns the ID of the volume that now holds it. An older copy on another volume stays until the
-  // new place is recorded (TZRDICOMFileSystem::DeleteSuperseded). Throws ESaveDicom,
-  // ENoFileSystemFreeSpace.
+  // new place is recorded (dicom/import/object_files.h). Throws ESaveDicom, ENoFileSystemFreeSpace.
   virtual std::string Save(const CompressionOptions& options);
 
   // Writes the object as it is to a file. Throws ESaveDicom.

@@ -87,15 +87,6 @@ std::string TZRDICOMFileSystem::Save(const StorageInput& input, std::string_view
   }
 }
 
-void TZRDICOMFileSystem::DeleteSuperseded(std::string_view old_volume_id,
-                                          std::string_view new_volume_id,
-                                          std::string_view file_name) {
-  if (GetVolumeByID(old_volume_id) &&
-      !IsSameFile(old_volume_id, file_name, new_volume_id, file_name)) {
-    DeleteFile(old_volume_id, file_name);
-  }
-}
-
 void TZRDICOMFileSystem::SaveToVolume(const StorageInput& input, std::string_view volume_id,
                                       std::string_view file_name, bool verification,
                                       TransferUrgency urgency) {

@@ -29,13 +29,11 @@ class TZRDICOMFileSystem {
 
   // Stores an object's file, on the volume where it lies now when that has room, and returns the ID
   // of the volume that holds it. A volume that refuses the file gives way to the next one. After a
-  // move the old copy is still there: record the new place, then call DeleteSuperseded. Throws
-  // ENoWritableVolume with the cause, ENoFileSystemFreeSpace.
+  // move the old copy is still there, for the caller to delete once the new place is recorded.
+  // Throws ENoWritableVolume with the cause, ENoFileSystemFreeSpace.
   std::string Save(const StorageInput& input, std::string_view volume_id,
                    std::string_view file_name,
                    TransferUrgency urgency = TransferUrgency::Background);
-  void DeleteSuperseded(std::string_view old_volume_id, std::string_view new_volume_id,
-                        std::string_view file_name);
 
   // Stores a file on exactly this volume; tries four times, then throws what went wrong last.
   void SaveToVolume(const StorageInput& input, std::string_view volume_id,

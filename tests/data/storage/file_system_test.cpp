@@ -61,8 +61,7 @@ TEST_F(FileSystemTest, KeepsAnObjectWhereItLiesAndMovesItWhenTheVolumeIsFull) {
   files.Update(Records(/*reserve_of_a=*/100));
   EXPECT_EQ(files.Save(AsBytes("three"), "A", kName), "B");
   EXPECT_EQ(Read(files, "A", kName), "two") << "the old copy stays until its successor is recorded";
-  files.DeleteSuperseded("A", "B", kName);
-  EXPECT_FALSE(files.FileExists("A", kName));
+  EXPECT_TRUE(files.DeleteFile("A", kName));
   EXPECT_TRUE(fs::is_empty(root_ / "a"));
   EXPECT_EQ(Read(files, "B", kName), "three");
 }
@@ -111,8 +110,6 @@ TEST_F(FileSystemTest, AMoveOntoItselfByAnotherPathDeletesNothing) {
   files.SaveToVolume(AsBytes("only copy"), "A", kName, false);
   const std::string name(kName);
   files.MoveFiles({{name, "A", name, "LINK"}});
-  EXPECT_EQ(Read(files, "A", kName), "only copy");
-  files.DeleteSuperseded("LINK", "A", kName);
   EXPECT_EQ(Read(files, "A", kName), "only copy");
   files.MoveFiles({{name, "A", name, "CAPITAL"}});
   EXPECT_FALSE(files.FileExists("A", kName));
