@@ -137,7 +137,7 @@ class TPatientStudySeriesRecordService : public TZRSecureRemoteADODataModule,
 
     std::optional<StudyFileMove> files;
     if (stored && stored->InternalPatientID != patient) {
-      CheckHasSameOwner(*this, form, *stored, SessionGUID());
+      CheckHasSameOwner(*this, form, *stored);
       // Within another service's change that one moves them afterwards.
       if (!Connection()->InTransaction()) {
         files.emplace(*this, stored->InternalStudyID, stored->InternalPatientID, patient);
@@ -151,13 +151,7 @@ class TPatientStudySeriesRecordService : public TZRSecureRemoteADODataModule,
       return key;
     };
     const int key = ChangeRecords(*this, save);
-    // Once a form has given the study away, neither it nor a copy can do so again: a colleague may
-    // have given it back since.
-    TStudyRecord sent = AModifiedStudyRecord;
-    const RecordPointer shown = FormsOf(sent).Find(SessionGUID(), sent);
-    const auto* const known = static_cast<const TStudyRecord*>(shown.Get());
-    if (known && known->InternalPatientID != sent.InternalPatientID) sent.InternalPatientID = 0;
-    return Saved(sent, ReadStudy(*this, key));
+    return Saved(AModifiedStudyRecord, ReadStudy(*this, key));
   }
 
   Ref<TSeriesRecord> SaveAndReturnUpdatedSeriesRecord(const TSeriesRecord& AModifiedSeriesRecord,

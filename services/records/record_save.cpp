@@ -415,7 +415,7 @@ int SaveStudyRecord(DbClient& db, TStudyRecord study, bool is_stored, const Stud
     const Ref<TDetailedStudyRecord> stored = ReadStudy(db, key);
     if (!stored) throw EPatStudySeriesRecordService(kStudyGone);
     before = *stored;
-    CheckHasSameOwner(db, study, before, editor.session_guid);
+    CheckHasSameOwner(db, study, before);
     AddNewerChanges(db, study, before, editor.session_guid);
     const int patient = study.InternalPatientID;  // whose files it has by now
     study_forms.Update(editor.session_guid, study, before);
@@ -487,14 +487,9 @@ int StudyUTCOffsetAt(DbClient& db, int key, TDateTime time) {
   return moves ? GetLocalUTCOffset(time) : told;
 }
 
-void CheckHasSameOwner(DbClient& db, const TStudyRecord& form, const TStudyRecord& stored,
-                       const std::string& session_guid) {
-  if (form.InternalPatientID == stored.InternalPatientID || !IsOlder(form, stored)) return;
-  const RecordPointer shown = study_forms.Find(session_guid, form);
-  const auto* const known = static_cast<const TStudyRecord*>(shown.Get());
-  // The user gives it back, and others have only changed something else.
-  if (known && PresentPatientKey(db, known->InternalPatientID) == stored.InternalPatientID) return;
-  if (Value<int>(db, {"SELECT FIRST 1 1 FROM STUDYPATIENTHISTORY H JOIN PATIENTMODULE P"
+void CheckHasSameOwner(DbClient& db, const TStudyRecord& form, const TStudyRecord& stored) {
+  if (form.InternalPatientID != stored.InternalPatientID && IsOlder(form, stored) &&
+      Value<int>(db, {"SELECT FIRST 1 1 FROM STUDYPATIENTHISTORY H JOIN PATIENTMODULE P"
                       " ON P.PATIENTID = H.PATIENTID AND P.ISSUEROFPATIENTID = H.ISSUEROFPATIENTID"
                       " WHERE H.INTERNALSTUDYID = ? AND P.INTERNALPATIENTID = ?",
                       stored.InternalStudyID, form.InternalPatientID})) {

@@ -32,8 +32,7 @@ int SaveStudyRecord(DbClient& db, TStudyRecord study, bool is_stored, const Stud
 // Throws if the study was given to another patient after the form was opened, so that saving the
 // form would give it back. SaveStudyRecord calls this itself; call it earlier if there is much work
 // to be done before saving.
-void CheckHasSameOwner(DbClient& db, const TStudyRecord& form, const TStudyRecord& stored,
-                       const std::string& session_guid);
+void CheckHasSameOwner(DbClient& db, const TStudyRecord& form, const TStudyRecord& stored);
 
 // Minutes that the study's clock is ahead of UTC at a new time of it, for callers who can't tell:
 // an exam that is planned by the station's clock goes on by it when it is moved to the other

@@ -241,11 +241,6 @@ TEST_F(RecordsTest, AFormUndoesNothingThatOthersDidWhileItWasOpen) {
   saved = Save(saved);
   EXPECT_THAT([&] { Save(with_anna); },
               ThrowsMessage<std::exception>(HasSubstr("has been given to another patient")));
-  others = saved;
-  others.Symptom = "Pain";
-  colleague.SaveAndReturnUpdatedStudyRecord(others, 0, "");
-  EXPECT_THAT([&] { Save(with_anna); },
-              ThrowsMessage<std::exception>(HasSubstr("has been given to another patient")));
   const int other_patient = std::exchange(saved.InternalPatientID, patient);
   others = Save(saved);
   EXPECT_EQ(others.InternalPatientID, patient);
@@ -428,19 +423,6 @@ TEST_F(RecordsTest, AFormThatIsSavedWhileTheStudyIsGivenAwayDoesNotTakeItBack) {
                 ThrowsMessage<std::exception>(HasSubstr("has been given to another patient")));
   });
   EXPECT_EQ(StudyNumber("INTERNALPATIENTID", form.InternalStudyID), other);
-}
-
-TEST_F(RecordsTest, AStudyIsGivenBackThoughItHasChangedSinceTheFormWasOpened) {
-  TStudyRecord form = Save(NewStudy("CHEST"));
-  form.InternalPatientID = Save(TPatientRecord()).InternalPatientID;
-  form = Save(form);
-  TStudyRecord others = form;
-  others.Symptom = "Pain";
-  CoPatientStudySeriesRecordService colleague{LogIn(TestDatabase::kAdministrator)};
-  colleague.SaveAndReturnUpdatedStudyRecord(others, 0, "");
-  form.InternalPatientID = patient;
-  EXPECT_EQ(Save(form).Symptom, "Pain");
-  EXPECT_EQ(StudyNumber("INTERNALPATIENTID", form.InternalStudyID), patient);
 }
 
 TEST_F(RecordsTest, AFormBringsNoStudyOrSeriesBack) {
