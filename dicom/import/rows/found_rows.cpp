@@ -150,9 +150,7 @@ void RowSearch::SettleStudy() {
 
 // Whoever lay in the scanner under another patient's name has got the exam since, and now the other
 // one is scanned under the same UID. What the device still sends of the first exam has begun before
-// that one's last series. Some devices tell only the day of a series, or nothing, but times of
-// images. The study's own time comes last: it may be that of an appointment, or of another exam
-// that the images were merged into.
+// that one's last series.
 bool RowSearch::IsNextExamOfFormerPatient(const DbRow& study) const {
   const auto begun = TimeBegun();
   if (!IsNewFromDevice() || !begun || arrival_.BearsIDOf(study)) return false;
@@ -172,13 +170,7 @@ bool RowSearch::IsNextExamOfFormerPatient(const DbRow& study) const {
                    " ON P.PATIENTID = S.PATIENTID AND P.ISSUEROFPATIENTID = S.ISSUEROFPATIENTID"
                    " WHERE S.INTERNALSTUDYID = :STUDY AND S.PATIENTID = :ID"
                    " AND P.INTERNALPATIENTID <> :OWNER AND P.ISBORROWED IS NULL"
-                   " AND :BEGUN > (SELECT MAX(COALESCE(NULLIF(G.SERIESDATETIME,"
-                   " CAST(CAST(G.SERIESDATETIME AS DATE) AS TIMESTAMP)),"
-                   " (SELECT MAX(I.ACQUISITIONDATETIME) FROM SERIESOBJECTS I"
-                   " WHERE I.SERIESINSTANCEUID = G.SERIESINSTANCEUID"
-                   " AND CAST(I.ACQUISITIONDATETIME AS TIME) > '00:00'), T.STUDYDATETIME))"
-                   " FROM GENERALSERIES G"
-                   " JOIN PATIENTSTUDY T ON T.INTERNALSTUDYID = G.INTERNALSTUDYID"
+                   " AND :BEGUN > (SELECT MAX(G.SERIESDATETIME) FROM GENERALSERIES G"
                    " WHERE G.INTERNALSTUDYID = S.INTERNALSTUDYID"
                    " AND COALESCE(G.FIRSTSTUDYINSTANCEUID, G.STUDYINSTANCEUID) = :UID"
                    " AND EXISTS(SELECT 1 FROM SERIESOBJECTS O"
