@@ -747,6 +747,7 @@ BEGIN
      AND T.STATUSORDER > :STATUSORDER AND T.STATUSORDER >= SYSTEM_SETTING('READ status value', 180);
 END^
 
+-- Removes a copy of a report, and the series with it if that holds nothing else.
 CREATE OR ALTER PROCEDURE REMOVE_COPY (COPY VARCHAR(64), SERIES VARCHAR(64))
 AS
   DECLARE HOLDER VARCHAR(64);
