@@ -41,10 +41,15 @@ bool IsUnseen(char32_t c) {
 // Whether lines may break at the soft hyphen before the place, as within a word. Elsewhere, and in
 // a mail address, it is a hyphen, as some PDFs write all.
 bool IsBreak(std::string_view text, std::size_t place) {
-  const std::string_view begin = text.substr(0, text.find_first_of(" \r\n", place));
-  const std::size_t word = begin.find_last_of(" \r\n") + 1;
-  return begin.find('@', word) == begin.npos && place < text.size() &&
-         u_islower(static_cast<UChar32>(NextCharacter(text, place)));
+  constexpr std::size_t kLongestAddress = 254;
+  std::size_t next = place;
+  if (next >= text.size() || !u_islower(static_cast<UChar32>(NextCharacter(text, next)))) {
+    return false;
+  }
+  const std::size_t before = std::min(place, kLongestAddress);
+  const std::string_view near = text.substr(place - before, before + kLongestAddress);
+  const std::string_view to_end_of_word = near.substr(0, near.find_first_of(" \r\n", before));
+  return to_end_of_word.find('@', to_end_of_word.find_last_of(" \r\n") + 1) == near.npos;
 }
 
 std::string_view TrimView(std::string_view text) {

@@ -159,8 +159,8 @@ bool RowSearch::IsNextExamOfFormerPatient(const DbRow& study) const {
   const auto series = FindSeries(connection_, object_.SeriesAttribute.SeriesInstanceUID());
   const bool goes_on =
       series && series->AsInteger("INTERNALSTUDYID") == study.AsInteger("INTERNALSTUDYID");
-  const auto is_namesake = [&] { return !IsBornWith(*patient, arrived).value_or(true); };
-  if (goes_on || !patient || (HasNameOf(*patient, arrived) && !is_namesake()) ||
+  if (goes_on || !patient ||
+      (HasNameOf(*patient, arrived) && IsBornWith(*patient, arrived).value_or(true)) ||
       AreLinkedPatients(connection_, {arrived.PatientID, arrived.IssuerOfPatientID},
                         {study.AsString("PATIENTID"), study.AsString("ISSUEROFPATIENTID")})) {
     return false;
